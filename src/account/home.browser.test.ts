@@ -10,6 +10,7 @@ import { DAY_MS, nextNaturalDay } from '../engine/study-day.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { setStudyItems, WORDS } from '../learning/current-book.ts'
 import { historicalDueProgressEntries } from '../learning/lists.ts'
+import { setProgress } from '../learning/progress.ts'
 import { refreshStudyDayOnForeground } from '../learning/study-day.ts'
 import { advanceStudyQuestion, enterItemStudy } from '../study/advance.ts'
 import { beginStudySession } from '../study/begin.ts'
@@ -138,7 +139,7 @@ it('tells after every kind of change what a full recount tells', async () => {
     'a target': () => setTodayTarget(9),
     'answers of another device': () => mergeRemoteProgress([row('word-13', reviewed(0)), row('word-25', { firstStudied: Date.now() })]),
     'a mark of another device': () => mergeRemoteMarks({ words: [mark] } as never),
-    'an entry that is gone': () => delete state.progress['id:word-11'],
+    'an entry that is gone': () => setProgress('id:word-11', null),
     'another book': () => setStudyItems(book.slice(12)),
     'four in the morning': () => {
       const tomorrow = nextNaturalDay()

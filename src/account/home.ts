@@ -12,7 +12,6 @@ import { webStoreReady } from '../core/store/persist.ts'
 import { type BookMetrics, bookProgressMetrics } from '../learning/counts.ts'
 import { BOOKS, bookBadge, currentBookTitle, libraryStatus, PHRASE_BOOKS } from '../learning/current-book.ts'
 import { allWeakProgressEntries, reviewHistoryRangeLabel, reviewWindow, unfilteredDueProgressEntries } from '../learning/lists.ts'
-import { countingOnce } from '../learning/roster.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { libraryUnavailableMarkup } from '../library/page-parts.ts'
 import { taskSourceLabel } from '../study/learning-task.ts'
@@ -58,13 +57,13 @@ export function renderHome(frame: HomeFirstFrame | null = null) {
   if (frame) return drawPage(homeMarkup(frame))
   if (libraryStatus !== 'ready') return drawPage(html`<h1 class="page-title">学习词书</h1>${libraryUnavailableMarkup()}`)
   const reason = recordsUnreadable()
-  drawPage(reason ? unreadableMarkup(reason) : homeMarkup(countingOnce(countFigures)))
+  drawPage(reason ? unreadableMarkup(reason) : homeMarkup(countFigures()))
 }
 
 /** The learner leaves, from whatever page: keeps what the home page would tell now. */
 export function keepFirstFrame() {
   if (!state.cloudProfile || libraryStatus !== 'ready' || !webStoreReady() || startupPending()) return
-  state.ui.homeFirstFrame = { ...countingOnce(countFigures), key: homePreviewKey(), books: BOOKS, phraseBooks: PHRASE_BOOKS }
+  state.ui.homeFirstFrame = { ...countFigures(), key: homePreviewKey(), books: BOOKS, phraseBooks: PHRASE_BOOKS }
 }
 
 function countFigures(): Figures {

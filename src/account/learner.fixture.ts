@@ -1,9 +1,10 @@
-import { type CloudProfile, runLearningResets, state } from '../core/state.ts'
+import { type CloudProfile, state } from '../core/state.ts'
 import { setWebLearningHydratedOwner } from '../core/store/persist.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { DAY_MS } from '../engine/study-day.ts'
 import type { ProgressEntry } from '../engine/types.ts'
 import { setBooks, setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
+import { setProgress } from '../learning/progress.ts'
 import { progressRecordsInSteps } from '../learning/roster.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { wordStudyItemFromRow } from '../learning/study-items.ts'
@@ -47,7 +48,7 @@ function learnt(id: string, days: number) {
 /** Puts a word with its first day done into the progress; the fields tell the rest. */
 export function studyWord(id: string, fields: Partial<ProgressEntry>) {
   const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
-  state.progress[`id:${id}`] = normalizeProgress({ contentType: 'word', contentId: id, ...passed, ...fields })
+  setProgress(`id:${id}`, normalizeProgress({ contentType: 'word', contentId: id, ...passed, ...fields }))
 }
 
 /** What the next start draws first. */
@@ -72,7 +73,7 @@ export function timeDrawings(count: number): number[] {
   const keys = Object.keys(state.progress)
   return Array.from({ length: count }, (_, i) => {
     const key = keys[(i * 997) % keys.length]
-    state.progress[key] = { ...state.progress[key], updatedAt: Date.now() }
+    setProgress(key, { ...state.progress[key], updatedAt: Date.now() })
     const began = performance.now()
     renderHome()
     document.body.getBoundingClientRect()
@@ -82,7 +83,7 @@ export function timeDrawings(count: number): number[] {
 
 /** For how long each step of reading all progress holds the page, when nothing was read before. */
 export function timeReadingSteps(): Promise<number[]> {
-  runLearningResets()
+  state.progress = { ...state.progress }
   return readRecords()
 }
 

@@ -85,7 +85,8 @@ export interface AppStudySession extends StudySession {
 const accountDefaults = () => ({
   /** The account whose stored runtime this record has taken in. Another one's is taken whole, whatever its time. */
   runtimeOwnerId: null as string | null,
-  progress: {} as Record<string, ProgressEntry>,
+  /** Changed by `setProgress` alone. */
+  progress: {} as Readonly<Record<string, ProgressEntry>>,
   settings: settingsFrom(),
   library: {
     contentType: 'word' as ContentKind,

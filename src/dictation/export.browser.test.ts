@@ -8,6 +8,7 @@ import { type CloudProfile, defaultState, state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import type { LearningEvent, ProgressEntry, StudyItem } from '../engine/types.ts'
 import { setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
+import { setProgress } from '../learning/progress.ts'
 import { captureDictationDraft, changeDictationDraft, currentDictationDraft } from './draft.ts'
 import { exportChanges, exportCommands, exportPage } from './export-page.ts'
 import { recordsText, webLearningRecordsExport } from './records-export.ts'
@@ -90,14 +91,17 @@ function makeDue(...ids: string[]) {
   const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, reviewStage: 1 }
   const time = Date.now() - 5 * 86_400_000
   for (const contentId of ids)
-    state.progress[`id:${contentId}`] = normalizeProgress({
-      contentType: 'word',
-      contentId,
-      ...passed,
-      firstStudied: time,
-      lastReviewed: time,
-      nextDue: time,
-    })
+    setProgress(
+      `id:${contentId}`,
+      normalizeProgress({
+        contentType: 'word',
+        contentId,
+        ...passed,
+        firstStudied: time,
+        lastReviewed: time,
+        nextDue: time,
+      }),
+    )
 }
 
 test('a paper of many reviews names the last one that is on it', async () => {

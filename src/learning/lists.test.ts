@@ -13,7 +13,7 @@ import {
   reviewHistoryRangeLabel,
   weakAttention,
 } from './lists.ts'
-import { reconcileProgressWithWords } from './progress.ts'
+import { reconcileProgressWithWords, setProgress } from './progress.ts'
 import { wordStudyItemFromRow } from './study-items.ts'
 
 const now = new Date(2026, 2, 10, 12).getTime()
@@ -30,7 +30,7 @@ function reviewed(fields: Partial<ProgressEntry>): ProgressEntry {
   return normalizeProgress({ firstStudied: at(1, 1), reviewStage: 1, ...passed, ...fields }, now)
 }
 const word = (id: string, fields: Partial<ProgressEntry>, key = `id:${id}`) => {
-  state.progress[key] = reviewed({ contentType: 'word', contentId: id, ...fields })
+  setProgress(key, reviewed({ contentType: 'word', contentId: id, ...fields }))
 }
 const ids = (records: readonly { identity: ItemIdentity }[]) => records.map(({ identity }) => identity.contentId)
 
@@ -65,6 +65,7 @@ it('counts an item once that an older copy holds a second time: as it was change
   word('a', { nextDue: at(4, 1), actualReviewedAt: at(3, 9), clientStateUpdatedAt: 9 }, 'apple')
   expect(allDueProgressEntries()).toEqual([])
   state.pendingSync.progress['id:a'] = 10
+  word('a', { ...due, clientStateUpdatedAt: 5 })
   expect(allDueProgressEntries().map(({ key }) => key)).toEqual(['id:a'])
   delete state.pendingSync.progress['id:a']
   word('a', { ...due, clientStateUpdatedAt: 9 })
@@ -81,7 +82,7 @@ it('notices entries that are replaced, added and removed', () => {
   for (const id of ['a', 'b', 'c']) word(id, due)
   expect(ids(allDueProgressEntries())).toEqual(['a', 'b', 'c'])
   word('b', { ...due, nextDue: at(4, 1) })
-  delete state.progress['id:a']
+  setProgress('id:a', null)
   word('d', due)
   expect(ids(allDueProgressEntries())).toEqual(['c', 'd'])
   word('a', due)
@@ -93,7 +94,7 @@ it('counts an own word for the book when another device has found it to be a wor
   setStudyItems([{ ...own, word: 'apple', normalizedLemma: 'apple', meaning: '苹果', sourceOrder: 1 }])
   word('W', {})
   expect(bookProgressMetrics()).toMatchObject({ learned: 0, complete: false })
-  state.progress['unmatched:E'] = { ...normalizeProgress(own), mergedAt: now, mergedToWordId: 'W' }
+  setProgress('unmatched:E', { ...normalizeProgress(own), mergedAt: now, mergedToWordId: 'W' })
   expect(bookProgressMetrics()).toMatchObject({ learned: 1, complete: true })
 })
 
@@ -117,7 +118,7 @@ it('finds the words that go wrong again and again', () => {
 })
 
 it('moves progress kept under a text to the word, once a book tells its id', () => {
-  state.progress['key:apple'] = reviewed({ nextDue: at(3, 9), actualReviewedAt: at(3, 8) })
+  setProgress('key:apple', reviewed({ nextDue: at(3, 9), actualReviewedAt: at(3, 8) }))
   state.pendingSync.progress['key:apple'] = 7
   expect(allDueProgressEntries()).toEqual([])
   setStudyItems([wordStudyItemFromRow({ word_id: 'W', lemma: 'Apple' }), wordStudyItemFromRow({ word_id: 'C', lemma: 'constructor' })])

@@ -34,27 +34,22 @@ export const progressKeyOf = (type: ContentType, id: string) => PREFIX[type] + i
 
 const entryAt = (key: string): ProgressEntry | null => (Object.hasOwn(state.progress, key) ? state.progress[key] : null)
 
-/** Set while nothing changes the map: every item is then looked up once. `plain`: the map has no keys of older copies. */
-let still: { plain: boolean; found: Map<object, ProgressEntry | null> } | null = null
-export function holdProgressStill(hold: boolean, plain = false) {
-  still = hold ? { plain, found: new Map() } : null
+/** The keys whose entries `learning/roster.ts` has still to read. */
+export const unreadProgress = new Set<string>()
+
+/** Puts an entry into the progress map, or takes it out. */
+export function setProgress(key: string, entry: ProgressEntry | null | undefined) {
+  const progress = state.progress as Record<string, ProgressEntry>
+  if (entry) progress[key] = entry
+  else delete progress[key]
+  unreadProgress.add(key)
 }
 
 /** What the learner has achieved with an item; also under the keys of older copies. Null when it was never studied. */
 export function progressFor(item: KnownItem): ProgressEntry | null {
-  if (!still) return lookUp(item)
-  let entry = still.found.get(item)
-  if (entry === undefined) {
-    entry = lookUp(item)
-    still.found.set(item, entry)
-  }
-  return entry
-}
-
-function lookUp(item: KnownItem): ProgressEntry | null {
   const { contentType: type, contentId: id } = item
   const canonical = entryAt(progressStateKey(item))
-  if (still?.plain || (canonical && type !== 'unmatched')) return canonical
+  if (canonical && type !== 'unmatched') return canonical
   const text = wordKeyOf(item)
   const own = entryAt(`unmatched:${id}`) ?? entryAt(`unmatched-key:${text}`)
   if (own?.mergedAt) return entryAt(own.mergedToWordId ? `id:${own.mergedToWordId}` : `phrase:${own.mergedToPhraseId}`)
@@ -100,9 +95,10 @@ export function reconcileProgressWithWords() {
     const text = wordKeyOf(item)
     const older = type === 'word' ? [`key:${text}`, text].filter(old => old !== key && Object.hasOwn(progress, old)) : []
     const entry = entryAt(key) ?? (older.length > 0 ? progress[older[0]] : null)
-    if (entry) progress[key] = withIdentity(entry, item, type, text)
+    const named = entry && withIdentity(entry, item, type, text)
+    if (named !== entryAt(key)) setProgress(key, named)
     for (const old of older) {
-      delete progress[old]
+      setProgress(old, null)
       moveMark('progress', old, key)
     }
   }

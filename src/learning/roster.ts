@@ -1,5 +1,5 @@
 import { unsentMark } from '../core/outbox.ts'
-import { onLearningReset, state } from '../core/state.ts'
+import { type State, state } from '../core/state.ts'
 import { workedAt } from '../engine/day-work.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import { day0Passed, deriveMasteryStage, WEAK_NO_LONGER } from '../engine/progress.ts'
@@ -8,12 +8,12 @@ import { studyDaySpan } from '../engine/study-day.ts'
 import type { ItemIdentityKey, MasteryStage, ProgressEntry, StudyDay, StudyItem } from '../engine/types.ts'
 import { WORD_ID_MAP, WORDS } from './current-book.ts'
 import {
-  holdProgressStill,
   type ProgressEntryRecord,
   type ProgressIdentity,
   progressFor,
   progressIdentity,
   progressStateKey,
+  unreadProgress,
 } from './progress.ts'
 import { processedStudyDay } from './study-day.ts'
 
@@ -30,30 +30,20 @@ export interface ProgressRow extends ProgressEntryRecord, ScheduleRow {
   slipped: boolean
   /** Kept under an older key: the map can hold the item a second time. */
   stray: boolean
-  /** In which book the item was sought last, and whether it was found. */
-  sought: typeof WORD_ID_MAP | null
-  found: boolean
 }
 
-/** Every entry that names an item, in the map's order. An entry that stays the same object keeps its row. */
-let entries: ProgressRow[] = []
-/** The same, each item once. */
+/** The map that was read. */
+let source: State['progress'] | null = null
+/** Its entries in their order; null for those that name no item, or only what an item has become. */
+const entries = new Map<string, ProgressRow | null>()
+/** Each item once. */
 let items: readonly ProgressRow[] = []
-/** The entries that name none, or only what an item has become: they decide where an item is found. */
-let others: readonly ProgressEntry[] = []
 /** Every key names its item by type and id. */
-let plain = false
-let fixed = false
-onLearningReset(() => {
-  entries = []
-  items = []
-  others = []
-  current = null
-})
+let plain = true
 
-/** The progress map as a list, each item once: what every list and count is made from. */
+/** The progress map as a list, each item once: what every list and count is made from. As long as no entry changes it is the same. */
 export function progressRecords(): readonly ProgressRow[] {
-  if (!fixed) for (const _ of reading());
+  read()
   return items
 }
 
@@ -86,13 +76,7 @@ export function bookRecords() {
   return ofBook
 }
 
-function isInBook(row: ProgressRow): boolean {
-  if (row.sought !== WORD_ID_MAP) {
-    row.sought = WORD_ID_MAP
-    row.found = WORD_ID_MAP.get(row.identity.contentId)?.contentType === row.identity.contentType
-  }
-  return row.found
-}
+const isInBook = ({ identity }: ProgressRow) => WORD_ID_MAP.get(identity.contentId)?.contentType === identity.contentType
 
 function recordsOf(item: StudyItem): ProgressRow[] {
   const progress = progressFor(item)
@@ -101,24 +85,10 @@ function recordsOf(item: StudyItem): ProgressRow[] {
   return progress ? [rowOf(progressStateKey(item), progress, identity)] : []
 }
 
-/** Reads the map once for all that `work` counts; `work` changes no progress. */
-export function countingOnce<Result>(work: () => Result): Result {
-  if (fixed) return work()
-  progressRecords()
-  fixed = true
-  holdProgressStill(true, plain)
-  try {
-    return work()
-  } finally {
-    fixed = false
-    holdProgressStill(false)
-  }
-}
-
 /** Reads the map in small steps, until `pause` says to stop: the next count finds most of its work done. */
 export async function progressRecordsInSteps(pause: () => Promise<boolean>): Promise<void> {
-  for (const _ of reading()) if (!(await pause())) return
-  for (const work of [progressRecords, () => currentRecords(processedStudyDay()), bookRecords]) {
+  while (!read(STEP)) if (!(await pause())) return
+  for (const work of [() => currentRecords(processedStudyDay()), bookRecords]) {
     if (!(await pause())) return
     work()
   }
@@ -137,67 +107,34 @@ function rowOf(key: string, progress: ProgressEntry, identity: ProgressIdentity)
     passed: day0Passed(progress),
     slipped: Boolean(wrongCount || weaknessScore) && reviewCorrectStreak < WEAK_NO_LONGER && stage !== 'mastered',
     stray: key !== progressStateKey(identity),
-    sought: null,
-    found: false,
   }
 }
 
 const STEP = 500
 
-/** What every answer asks for: all keys are known, and a few entries have changed. False when there is more to do. */
-function replaceRows(keys: readonly string[]): boolean {
-  if (keys.length !== entries.length) return false
+/** Reads the entries that have changed, or the first `most` of them. True when all are read. */
+function read(most = Number.POSITIVE_INFINITY): boolean {
   const { progress } = state
-  const changed: [number, ProgressRow][] = []
-  for (let i = 0; i < keys.length; i++) {
-    const { key, progress: known } = entries[i]
-    if (key !== keys[i]) return false
-    const entry = progress[key]
-    if (entry === known) continue
-    const identity = progressIdentity(key, entry)
-    const row = identity && rowOf(key, entry, identity)
-    if (!row || row.stray || changed.length === STEP) return false
-    changed.push([i, row])
+  if (source !== progress) {
+    source = progress
+    entries.clear()
+    unreadProgress.clear()
+    for (const key of Object.keys(progress)) unreadProgress.add(key)
+  } else if (unreadProgress.size === 0) return true
+  let left = most
+  for (const key of unreadProgress) {
+    if (left-- === 0) return false
+    unreadProgress.delete(key)
+    const entry = Object.hasOwn(progress, key) ? progress[key] : null
+    const identity = entry && progressIdentity(key, entry)
+    if (entry) entries.set(key, identity && rowOf(key, entry, identity))
+    else entries.delete(key)
   }
-  if (changed.length === 0) return true
-  entries = entries.slice()
-  for (const [i, row] of changed) entries[i] = row
-  items = entries
+  const rows = [...entries.values()].filter(row => row !== null)
+  const strays = rows.filter(row => row.stray)
+  plain = strays.length === 0 && rows.length === entries.size
+  items = strays.length > 0 ? withoutDoubles(rows, strays) : rows
   return true
-}
-
-function* reading() {
-  const { progress } = state
-  const known = entries
-  const read: ProgressRow[] = []
-  const strays: ProgressRow[] = []
-  const rest: ProgressEntry[] = []
-  let at = 0
-  let fresh = 0
-  const keys = Object.keys(progress)
-  if (plain && replaceRows(keys)) return
-  yield
-  for (const key of keys) {
-    // Both are in the map's order: the known row comes next, behind those whose entries are gone.
-    while (at < known.length && known[at].key !== key && !Object.hasOwn(progress, known[at].key)) at += 1
-    let row: ProgressRow | null = known[at]?.key === key ? known[at++] : null
-    const entry = progress[key]
-    if (row?.progress !== entry) {
-      const identity = entry && progressIdentity(key, entry)
-      row = identity ? rowOf(key, entry, identity) : null
-      if (row && ++fresh % STEP === 0) yield
-    }
-    if (row) read.push(row)
-    else rest.push(entry)
-    if (row?.stray) strays.push(row)
-  }
-  plain = strays.length === 0 && rest.length === 0
-  const sameOthers = rest.length === others.length && rest.every((entry, i) => entry === others[i])
-  others = rest
-  // Whoever remembers something of the list sees by it that nothing has changed.
-  if (fresh === 0 && read.length === known.length && strays.length === 0 && sameOthers) return
-  entries = read
-  items = strays.length > 0 ? withoutDoubles(read, strays) : read
 }
 
 /** When the device last changed an entry; one that waits to be sent counts as changed at its marker. */

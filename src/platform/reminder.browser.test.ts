@@ -7,6 +7,7 @@ import { browserDailyReminderSettings, browserReminderNextAt } from '../core/set
 import { type CloudProfile, state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { nextNaturalDay } from '../engine/study-day.ts'
+import { setProgress } from '../learning/progress.ts'
 import { cancelStudyDayBoundaryRefresh } from '../learning/study-day.ts'
 import { openLearner } from '../study/study.fixture.ts'
 import {
@@ -93,7 +94,7 @@ it('calls a day finished when its words are, not when they were only begun', asy
   vi.useRealTimers()
   await openLearner({ words: 10, dailyNew: 2 })
   const study = (contentId: string, more: object) => {
-    state.progress[`id:${contentId}`] = normalizeProgress({ contentType: 'word', contentId, firstStudied: Date.now(), ...more })
+    setProgress(`id:${contentId}`, normalizeProgress({ contentType: 'word', contentId, firstStudied: Date.now(), ...more }))
   }
   const pass = { day0Pass1Completed: true }
   for (const id of ['word-0', 'word-1']) study(id, pass)

@@ -11,6 +11,7 @@ import { DAY_MS, nextNaturalDay } from '../engine/study-day.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { setLibraryStatus, setStudyItems, WORDS } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
+import { setProgress } from '../learning/progress.ts'
 import { openLearner } from '../study/study.fixture.ts'
 import { followSurfaces, handleLearningSurfaceAction } from './surface-actions.ts'
 import { nativeLearningSurfaceSettings, refreshBeforeHiding, refreshLearningSurfaceSnapshot } from './surfaces.ts'
@@ -56,7 +57,7 @@ const study = (item: StudyItem, firstStudied: number, nextDue: number) => {
   const { contentType, contentId } = item
   const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
   const times = { firstStudied, lastAttemptAt: firstStudied, actualReviewedAt: firstStudied, nextDue }
-  state.progress[`id:${contentId}`] = normalizeProgress({ contentType, contentId, ...passed, ...times, reviewStage: 1 }, Date.now())
+  setProgress(`id:${contentId}`, normalizeProgress({ contentType, contentId, ...passed, ...times, reviewStage: 1 }, Date.now()))
 }
 
 beforeEach(async () => {

@@ -12,7 +12,7 @@ import { contentVersionOf, currentBookCode, hasActiveUserWordbookStudy, libraryS
 import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../learning/item-content.ts'
 import { allDueProgressEntries } from '../learning/lists.ts'
 import type { ProgressEntryRecord } from '../learning/progress.ts'
-import { countingOnce, progressRecordsInSteps } from '../learning/roster.ts'
+import { progressRecordsInSteps } from '../learning/roster.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { hydrateProgressStudyItems } from '../study/content/hydrate.ts'
 import { newToday } from '../study/plan/today.ts'
@@ -176,8 +176,6 @@ const MOST_REVIEWS = 80
 /** What isn't at hand by then is left out. */
 const PATIENCE_MS = 10_000
 
-const countToday = () => countingOnce(() => ({ due: allDueProgressEntries(), learned: newToday() }))
-
 /** Nobody has their content: it isn't looked for again. */
 const sought = new Set<ItemIdentityKey>()
 onLearningReset(() => sought.clear())
@@ -199,7 +197,8 @@ async function bringContent(entries: readonly ProgressEntryRecord[]) {
 async function todaysQueues(quiet: () => Promise<boolean>) {
   await progressRecordsInSteps(quiet)
   if (!(await quiet())) return null
-  const { due, learned } = countToday()
+  const due = allDueProgressEntries()
+  const learned = newToday()
   const reviews = due.slice(0, MOST_REVIEWS)
   await bringContent([...reviews, ...learned.items])
   if (!(await quiet())) return null

@@ -15,6 +15,7 @@ import type { StudyItem } from '../engine/types.ts'
 import { setLibraryStatus, setStudyItems, WORDS } from '../learning/current-book.ts'
 import { dropStudySession } from '../learning/drop-session.ts'
 import { rememberStudyItem } from '../learning/item-cache.ts'
+import { setProgress } from '../learning/progress.ts'
 import { personalWordbooks } from '../private_library/books.ts'
 import { toggleFavorite } from '../private_library/favourites.ts'
 import { openLibraryOf } from '../private_library/library.fixture.ts'
@@ -65,11 +66,11 @@ async function openLearner(learnt: boolean) {
   setLibraryStatus('ready')
   for (const item of DUE) {
     rememberStudyItem(item)
-    state.progress[`id:${item.contentId}`] = completeInitialLearning(item, yesterday())
+    setProgress(`id:${item.contentId}`, completeInitialLearning(item, yesterday()))
   }
   if (!learnt) return
   for (const item of WORDS) {
-    state.progress[`id:${item.contentId}`] = { ...completeInitialLearning(item, yesterday()), nextDue: Date.now() + 9 * DAY_MS }
+    setProgress(`id:${item.contentId}`, { ...completeInitialLearning(item, yesterday()), nextDue: Date.now() + 9 * DAY_MS })
   }
 }
 
@@ -124,7 +125,7 @@ function knowAll() {
 function makeWeak() {
   const [{ contentId }] = DUE
   const progress = state.progress[`id:${contentId}`]
-  state.progress[`id:${contentId}`] = { ...progress, reviewCount: 6, wrongCount: 3, weaknessScore: 5, lastAttemptAt: yesterday() }
+  setProgress(`id:${contentId}`, { ...progress, reviewCount: 6, wrongCount: 3, weaknessScore: 5, lastAttemptAt: yesterday() })
 }
 /** They are the learner's own study: its session takes the place of the one before. */
 const trainWeak = () => beginStudySession('weak')

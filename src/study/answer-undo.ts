@@ -3,6 +3,7 @@ import { type DailyActivityRecord, state } from '../core/state.ts'
 import { clone } from '../engine/clone.ts'
 import type { LearningEvent, ProgressEntry, StudyDay } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
+import { setProgress } from '../learning/progress.ts'
 
 /** What an answer touches outside of its session, as it was before. */
 interface AnswerSnapshot {
@@ -43,10 +44,7 @@ export function takeAnswerSnapshot(progressKey: string, day: StudyDay): AnswerSn
 export function rollbackAnswerTransactionFields(before: AnswerSnapshot, after: AnswerTrace) {
   const { progress, activity } = state
   const { progressKey: key } = before
-  if (progress[key] === after.progress) {
-    if (before.progress) progress[key] = before.progress
-    else delete progress[key]
-  }
+  if (progress[key] === after.progress) setProgress(key, before.progress)
   clearMark('progress', key, after.progressMark, before.progressMark)
   clearMark('daily', before.day, after.dailyMark, before.dailyMark)
   removeAnswers(new Set([after.event.event_id]))

@@ -14,7 +14,7 @@ import { itemOfKey, sameItem, studyItemCacheKey } from '../engine/items.ts'
 import { meaningsConflict, synonymMeaningsConflict } from '../engine/meaning.ts'
 import type { ItemIdentityKey, StudyItem, StudyQuestion, StudyQuestionOption, StudySession } from '../engine/types.ts'
 import { isManualMastered } from '../learning/mastery.ts'
-import { progressStateKey } from '../learning/progress.ts'
+import { progressStateKey, setProgress } from '../learning/progress.ts'
 import { currentStudyDay, processedStudyDay, refreshStudyDayOnForeground } from '../learning/study-day.ts'
 import { enterItemStudy } from './advance.ts'
 import { type Asked, answerResult, countAnswer, feedbackOf } from './answer-result.ts'
@@ -177,7 +177,7 @@ function showFeedback({ session, feedback }: Stored, correct: boolean) {
 
 /** Changes the record and commits it. When anything fails, everything is as it was before. */
 async function store(asked: Asked, owner: string, now: number): Promise<Stored> {
-  const { study, progress } = state
+  const { study } = state
   const { questionStartedAt } = study
   const { entry, target, question } = asked
   const progressKey = progressStateKey(target)
@@ -191,7 +191,7 @@ async function store(asked: Asked, owner: string, now: number): Promise<Stored> 
   const feedback = feedbackOf(asked, event.event_id)
   const after: AnswerTrace = { progress: result.progress, event, daily: before.daily, progressMark: 0, dailyMark: 0 }
   try {
-    progress[progressKey] = result.progress
+    setProgress(progressKey, result.progress)
     if (entry.mode === 'review') recordReviewTaskAnswer(result.session, entry, result.progress)
     if (result.dailyDelta.newItems) noteTaskTarget(before.record, day)
     countAnswer(before.record, result.dailyDelta, entry, now)

@@ -7,6 +7,7 @@ import { learningStoreOwnerId, state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { addStudyDays, DAY_MS } from '../engine/study-day.ts'
 import { setBooks, WORDS } from '../learning/current-book.ts'
+import { setProgress } from '../learning/progress.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { takeUpBook } from '../library/book.ts'
 import { effectiveTaskStatus, readLearningTask, refreshTaskContext, taskSourceLabel } from './learning-task.ts'
@@ -99,8 +100,7 @@ it('goes back to the task when a word book that was studied beside it is finishe
   await refreshTaskContext(task())
   expect(takeUpBook).not.toHaveBeenCalled()
   const passed = { firstStudied: 1, day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
-  for (const { contentId, contentType } of WORDS)
-    state.progress[`id:${contentId}`] = normalizeProgress({ ...passed, contentId, contentType })
+  for (const { contentId, contentType } of WORDS) setProgress(`id:${contentId}`, normalizeProgress({ ...passed, contentId, contentType }))
   await refreshTaskContext(task())
   expect(state.library.selectedBookCode).toBe('cet4')
 })

@@ -14,6 +14,7 @@ import { captureChanges } from '../engine/daily-sync.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import type { ContentMark, LearningEvent, StudySession } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
+import { setProgress } from '../learning/progress.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { hydrateLocalLearningState, localLearningHydrated, readLearningRecords } from './local-state.ts'
 
@@ -47,7 +48,7 @@ async function answer(id: string) {
   const event = { event_id: `e-${id}`, user_id: session, created_at: new Date().toISOString() } as LearningEvent
   const daily = dailyRecord(day)
   daily.totalActions += 1
-  state.progress[`id:${id}`] = normalizeProgress({ wordId: id, updatedAt: Date.now() })
+  setProgress(`id:${id}`, normalizeProgress({ wordId: id, updatedAt: Date.now() }))
   state.pendingSync.learningEvents.push(event)
   state.pendingSync.progress[`id:${id}`] = 1
   const progress = state.progress[`id:${id}`]

@@ -25,6 +25,7 @@ import { durableRuntimeStateSnapshot, holdSavedCopy, saveState } from '../core/s
 import { change } from '../engine/change.ts'
 import { hasPending } from '../engine/daily-sync.ts'
 import { localProgressStateClock } from '../engine/progress.ts'
+import { setProgress } from '../learning/progress.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { hydrateRestoredCompleteStudyContent } from './content/restored-content.ts'
 
@@ -196,9 +197,8 @@ function take(stored: StoredLearning, changes: StoreChanges) {
   normalizeProgressMap(stored.progress)
   for (const key of changes.progress) {
     const entry = Object.hasOwn(stored.progress, key) ? stored.progress[key] : null
-    if (!entry) delete progress[key]
-    else if (!Object.hasOwn(progress, key) || localProgressStateClock(entry) >= localProgressStateClock(progress[key]))
-      progress[key] = entry
+    const isOlder = entry && Object.hasOwn(progress, key) && localProgressStateClock(entry) < localProgressStateClock(progress[key])
+    if (!isOlder) setProgress(key, entry)
   }
   // The running session may ask for what was answered there.
   if (changes.progress.length > 0) state.ui.studyProgressRefreshRevision += 1

@@ -3,7 +3,7 @@ import { type AppStudySession, state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import type { ContentMark, StudyItem, StudyQueueItem } from '../engine/types.ts'
 import { WORDS } from '../learning/current-book.ts'
-import { stageOf } from '../learning/progress.ts'
+import { setProgress, stageOf } from '../learning/progress.ts'
 import { beginStudySession } from './begin.ts'
 import { toggleManualMaster } from './mastery.ts'
 import { currentStudyItem, reconcileStudySessionMastery } from './session.ts'
@@ -27,7 +27,7 @@ it('gives back what the learner had achieved when the mark is undone', async () 
     nextDue: 9000,
     weaknessScore: 4,
   })
-  state.progress[key] = before
+  setProgress(key, before)
   expect(toggleManualMaster(item, { desiredActive: true })).toBe(true)
   expect(toggleManualMaster(item, { desiredActive: true })).toBe(true)
   expect(state.progress[key]).toMatchObject({ masteryStage: 'mastered', nextDue: null, weaknessScore: 0 })
@@ -45,9 +45,9 @@ it('keeps what another device has learned of an own entry when the mark is undon
   await openLearner()
   const item = { contentId: 'U', userEntryId: 'U', contentType: 'unmatched', word: 'apple' } as StudyItem
   const entry = (reviewStage: number) => normalizeProgress({ ...item, ...PASSED, firstStudied: 1000, reviewStage, nextDue: 9000 })
-  state.progress['unmatched:U'] = entry(1)
+  setProgress('unmatched:U', entry(1))
   toggleManualMaster(item)
-  state.progress['unmatched:U'] = entry(3)
+  setProgress('unmatched:U', entry(3))
   toggleManualMaster(item)
   expect(state.progress['unmatched:U']).toMatchObject({ reviewStage: 3, nextDue: 9000, masteryStage: 'consolidating' })
 })

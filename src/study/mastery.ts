@@ -10,7 +10,7 @@ import type { ItemIdentity, LearningStatus, ProgressEntry, StudyItem } from '../
 import { currentBook, currentBookCode } from '../learning/current-book.ts'
 import { markFor, updateContentMark } from '../learning/marks.ts'
 import { isManualMastered } from '../learning/mastery.ts'
-import { progressFor, progressStateKey, wordKeyOf } from '../learning/progress.ts'
+import { progressFor, progressStateKey, setProgress, wordKeyOf } from '../learning/progress.ts'
 import { storeMastery } from './commit.ts'
 import { markNaturalBookCompletion } from './screen/completion.ts'
 import { leaveMarkedItem, reconcileRetainedStudyMastery } from './session.ts'
@@ -90,7 +90,7 @@ export function toggleManualMaster(item: StudyItem | null | undefined, { desired
   const kept = marking || learned ? previous : (markFor(item)?.previousProgress ?? null)
   const changed = marking ? { ...manualMasterProgress(previous, now), ...ids } : restoredProgress(kept, ids, now)
   const entry = { ...changed, stateClocks: statesOf(previous) }
-  state.progress[key] = entry
+  setProgress(key, entry)
   updateContentMark(
     item,
     {

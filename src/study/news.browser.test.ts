@@ -10,6 +10,7 @@ import { DAY_MS } from '../engine/study-day.ts'
 import { WORDS } from '../learning/current-book.ts'
 import { updateContentMark } from '../learning/marks.ts'
 import { isManualMastered } from '../learning/mastery.ts'
+import { setProgress } from '../learning/progress.ts'
 import { advanceStudyQuestion } from './advance.ts'
 import { beginStudySession } from './begin.ts'
 import { toggleManualMaster } from './mastery.ts'
@@ -30,7 +31,7 @@ function learnElsewhere(mode: 'new' | 'review', ids: readonly string[]) {
   for (const id of ids) {
     const progress = state.progress[`id:${id}`]
     const session = createSession({ mode, items: [{ contentType: 'word', contentId: id }], progressById: { [`word:${id}`]: progress } })
-    state.progress[`id:${id}`] = applyAnswer({ session, progress, firstAttemptCorrect: true }).progress
+    setProgress(`id:${id}`, applyAnswer({ session, progress, firstAttemptCorrect: true }).progress)
   }
   state.ui.studyProgressRefreshRevision += 1
 }
@@ -59,7 +60,7 @@ async function studyToTheEnd() {
 async function openReview(words: number) {
   await openLearner()
   const yesterday = Date.now() - DAY_MS
-  for (const { contentId } of WORDS.slice(0, words)) state.progress[`id:${contentId}`] = completeInitialLearning({ contentId }, yesterday)
+  for (const { contentId } of WORDS.slice(0, words)) setProgress(`id:${contentId}`, completeInitialLearning({ contentId }, yesterday))
   await beginStudySession('review')
 }
 

@@ -10,6 +10,7 @@ import type * as Save from '../core/store/save.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import type { ContentMark, LearningEvent } from '../engine/types.ts'
 import type * as Dates from '../learning/daily-record.ts'
+import type * as Progress from '../learning/progress.ts'
 import type * as Local from './local-state.ts'
 import type * as Today from './plan/today.ts'
 
@@ -21,6 +22,7 @@ type Tab = typeof Fixture &
   typeof Persist &
   typeof Save &
   typeof Dates &
+  typeof Progress &
   typeof Local &
   typeof Today
 const FILES = [
@@ -32,6 +34,7 @@ const FILES = [
   'core/store/persist',
   'core/store/save',
   'learning/daily-record',
+  'learning/progress',
   'study/local-state',
   'study/plan/today',
 ]
@@ -57,12 +60,12 @@ async function open(): Promise<Tab> {
 }
 
 async function answer(tab: Tab, id: string) {
-  const { state, dailyRecord, commitLearningAnswer, durableRuntimeStateSnapshot, queueAnswerWrite } = tab
+  const { state, dailyRecord, setProgress, commitLearningAnswer, durableRuntimeStateSnapshot, queueAnswerWrite } = tab
   const event = { event_id: `e-${id}`, user_id: 'ann', created_at: new Date().toISOString() } as LearningEvent
   const daily = dailyRecord()
   const progress = normalizeProgress({ wordId: id, updatedAt: Date.now() })
   daily.totalActions += 1
-  state.progress[`id:${id}`] = progress
+  setProgress(`id:${id}`, progress)
   state.pendingSync.learningEvents.push(event)
   const dailyDate = Object.keys(state.activity)[0]
   const runtime = durableRuntimeStateSnapshot()

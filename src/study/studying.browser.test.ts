@@ -10,6 +10,7 @@ import { setPhraseBooks, WORDS } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { rememberStudyItem, studyItemCache } from '../learning/item-cache.ts'
 import { allDueProgressEntries } from '../learning/lists.ts'
+import { setProgress } from '../learning/progress.ts'
 import { advanceStudyQuestion, enterItemStudy, showPreviousStudyReview, skipCurrentQuestion } from './advance.ts'
 import { beginStudySession } from './begin.ts'
 import { studyContentForQueueItem } from './content/content.ts'
@@ -145,7 +146,7 @@ it("trains what went wrong, and goes on with the day's words where they were lef
   expect(left).toBe('1 / 3')
   const yesterday = Date.now() - DAY_MS
   const learnt = completeInitialLearning({ contentId: 'word-5', reviewCount: 6, wrongCount: 3, weaknessScore: 5 }, yesterday)
-  state.progress['id:word-5'] = { ...learnt, nextDue: Date.now() + 9 * DAY_MS, lastAttemptAt: yesterday }
+  setProgress('id:word-5', { ...learnt, nextDue: Date.now() + 9 * DAY_MS, lastAttemptAt: yesterday })
   await beginStudySession('weak')
   await tap(false)
   // Its questions come again: it isn't done.
@@ -179,7 +180,7 @@ it('practises a weak phrase while a word book is studied, also when the page was
   await openLearner()
   setPhraseBooks([{ id: 'p', code: 'phrase_zhongkao', name: '中考' } as never])
   const { contentType, contentId } = phrases[0]
-  state.progress[`phrase:${contentId}`] = { ...completeInitialLearning({ contentType, contentId }), weaknessScore: 5 }
+  setProgress(`phrase:${contentId}`, { ...completeInitialLearning({ contentType, contentId }), weaknessScore: 5 })
   rememberStudyItem(phrases[0] as never)
   await beginStudySession('weak')
   expect(state.study.question).toMatchObject({ contentId, options: { length: 4 } })
@@ -199,7 +200,7 @@ it('reviews a word beside those of its own book, not only beside the easy ones i
   const hard = sampleBook(60).slice(40)
   for (const item of hard.map(word => ({ ...word, contentId: `hard-${word.contentId}` }))) {
     rememberStudyItem(item)
-    state.progress[`id:${item.contentId}`] = completeInitialLearning(item, Date.now() - DAY_MS)
+    setProgress(`id:${item.contentId}`, completeInitialLearning(item, Date.now() - DAY_MS))
   }
   await beginStudySession('review')
   const questions = state.study.session!.queue.map(entry => generateStudyQuestion(entry)!)

@@ -12,6 +12,7 @@ import { openTestPage } from '../core/page.fixture.ts'
 import { type AppStudySession, type CloudProfile, clearAccountState, state } from '../core/state.ts'
 import { createSession } from '../engine/session.ts'
 import { currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
+import { setProgress } from '../learning/progress.ts'
 import { loadLibrary, selectStudyBook, updateLibrary } from '../library/book.ts'
 import { hydrateLibraryFromCache } from '../library/official/device-copy.ts'
 import { loadUserWordbookCatalog, userWordbookById, userWordbookCatalog } from '../library/own/user-wordbooks.ts'
@@ -169,7 +170,7 @@ test('an assigned book decides the day while its task runs, and goes when the te
   signIn(learner)
   await loadUserWordbookCatalog()
   await expect.poll(() => userWordbookCatalog.assigned.books.map(({ title }) => title)).toEqual(['第一单元'])
-  state.progress['id:elsewhere'] = { contentType: 'word', contentId: 'elsewhere', firstStudied: Date.now() } as never
+  setProgress('id:elsewhere', { contentType: 'word', contentId: 'elsewhere', firstStudied: Date.now() } as never)
   await activateUserWordbookStudy(userWordbookCatalog.assigned.books[0])
   setGlobalDailyTarget(50)
   expect([words(), todayTarget(), newToday().count, state.dailyPlans]).toEqual([['zyx', 'wvu'], 2, 0, {}])

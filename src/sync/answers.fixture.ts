@@ -3,6 +3,7 @@ import { normalizeProgress, statesOf } from '../engine/progress.ts'
 import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { LearningEvent } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
+import { setProgress } from '../learning/progress.ts'
 
 /** Puts a right answer, with everything that belongs to it, into the record and the outbox. */
 export function recordAnswer(wordId: string, now = Date.now(), fields: Partial<LearningEvent> = {}) {
@@ -35,7 +36,7 @@ export function recordAnswer(wordId: string, now = Date.now(), fields: Partial<L
     correctCount: reviewCount,
     stateClocks: statesOf(progress[key]),
   })
-  progress[key] = entry
+  setProgress(key, entry)
   pendingSync.progress[key] = now
   pendingSync.learningEvents.push(event)
   const record = dailyRecord(day)

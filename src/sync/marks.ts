@@ -10,7 +10,7 @@ import { isoTime } from '../engine/progress-rows.ts'
 import { clockAfter, timestampOf } from '../engine/study-day.ts'
 import type { ContentMark, ContentType, ProgressEntry } from '../engine/types.ts'
 import { markBucket } from '../learning/marks.ts'
-import { progressKeyOf } from '../learning/progress.ts'
+import { progressKeyOf, setProgress } from '../learning/progress.ts'
 import { entryAt } from './progress-rows.ts'
 
 /** A mark that tells of mastery. One that only tells of a favourite isn't sent: the private library keeps those. */
@@ -96,7 +96,7 @@ export function restoreProgress(key: string, kept: ProgressEntry) {
   const ids = { contentType, contentId, userEntryId, userWordbookId, revisionId, revisionItemId }
   const now = clockAfter(localProgressStateClock(entry))
   // The unsent answers that `kept` knows aren't given again.
-  state.progress[key] = { ...restoredProgress(kept, ids, now), stateClocks: [...statesOf(kept), ...statesOf(entry)] }
+  setProgress(key, { ...restoredProgress(kept, ids, now), stateClocks: [...statesOf(kept), ...statesOf(entry)] })
   // The mark carries the progress of a user entry.
   if (contentType !== 'unmatched') markUnsent('progress', key, now)
 }
@@ -148,6 +148,6 @@ function restoreSnapshot(id: string, snapshot: ProgressEntry | null | undefined)
   const key = progressKeyOf('unmatched', id)
   if (!snapshot || localProgressStateClock(snapshot) <= localProgressStateClock(entryAt(key))) return
   const entry: ProgressEntry = { ...snapshot, contentType: 'unmatched', contentId: id, userEntryId: id }
-  state.progress[key] = entry
+  setProgress(key, entry)
   storeProgressEntry(key, entry)
 }

@@ -8,7 +8,7 @@ import { officialProgressFromRemote, unmatchedProgressFromRemote } from '../engi
 import { getCurrentStudyDay, stateClockAfter, studyDayStart, timestampOf } from '../engine/study-day.ts'
 import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
-import { progressKeyOf } from '../learning/progress.ts'
+import { progressKeyOf, setProgress } from '../learning/progress.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { byItem, noteKnown, withOwnChanges } from './own-changes.ts'
 import { entryAt, mergeMarker } from './progress-rows.ts'
@@ -55,7 +55,7 @@ function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], id
     if (!states.includes(remoteClock)) identity.stateClocks = [...states.slice(1, -1), remoteClock]
     const same = Object.entries(identity).every(([field, value]) => local[field as keyof ProgressEntry] === value)
     if (same && local === entryAt(key)) return
-    state.progress[key] = { ...local, ...identity }
+    setProgress(key, { ...local, ...identity })
   } else {
     const remote =
       type === 'unmatched'
@@ -68,7 +68,7 @@ function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], id
     const entry = isEarlier ? { ...remote, clientStateUpdatedAt: stateClockAfter(ownClock), stateClocks: statesOf(remote) } : made
     if (id && local) noteBegun(id, local, entry.firstStudied ?? 0)
     if (id && entry !== remote) noteReviewed(type, id, remote)
-    state.progress[key] = entry
+    setProgress(key, entry)
     if (entry === remote) clearMark('progress', key)
     else {
       markUnsent('progress', key, localProgressStateClock(entry))
@@ -126,7 +126,7 @@ export function mergeRemoteProgress(rows: readonly Loose[] | null = []): Merged 
       answers: answers.get(key),
       identity: { ...(id && { contentId: id }), wordKey: text },
     })
-    if (older) delete state.progress[older]
+    if (older) setProgress(older, null)
   }
   return changed
 }
@@ -163,14 +163,13 @@ export function mergeRemoteUnmatchedProgress(rows: readonly Loose[] | null = [])
 
 /** The backend has moved the entry's progress to the official word or phrase that it became. */
 function mergeFolded(changed: Merged, id: string, row: Loose, clock: number) {
-  const { progress } = state
   const key = progressKeyOf('unmatched', id)
   clearMark('progress', key)
   const [phrase, word] = [textOf(row.merged_to_phrase_id), textOf(row.merged_to_word_id)]
   const target = phrase || word
   if (!target) {
     if (entryAt(key)) changed.push(key)
-    delete progress[key]
+    setProgress(key, null)
     return
   }
   const type = phrase ? 'phrase' : 'word'
@@ -180,12 +179,12 @@ function mergeFolded(changed: Merged, id: string, row: Loose, clock: number) {
   const unsent = byItem(state.pendingSync.learningEvents).has(official)
   // The official row, with the answers of both, has come as well: of the same age it is the better one.
   if (!present || (!unsent && clock > presentClock)) {
-    progress[official] = officialProgressFromRemote(type, target, row, present ?? null, clock)
+    setProgress(official, officialProgressFromRemote(type, target, row, present ?? null, clock))
     changed.push(official)
   }
   const mergedAt = timestampOf(row.merged_at)
   if (entryAt(key)?.mergedAt === mergedAt) return
   const marker = mergeMarker(id, type, target, mergedAt, Math.max(clock, localProgressStateClock(entryAt(key)), presentClock))
-  progress[key] = { ...marker, serverUpdatedAt: timestampOf(row.updated_at) || null }
+  setProgress(key, { ...marker, serverUpdatedAt: timestampOf(row.updated_at) || null })
   changed.push(key)
 }

@@ -8,7 +8,7 @@ import type { Loose } from '../engine/loose.ts'
 import { localProgressStateClock, remoteProgressStateClock, statesOf } from '../engine/progress.ts'
 import { isoTime, officialProgressFromRemote, phraseProgressRow, schedulingColumns, wordProgressRow } from '../engine/progress-rows.ts'
 import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.ts'
-import { progressKeyOf } from '../learning/progress.ts'
+import { progressKeyOf, setProgress } from '../learning/progress.ts'
 
 export const entryAt = (key: string): ProgressEntry | undefined => (Object.hasOwn(state.progress, key) ? state.progress[key] : undefined)
 
@@ -80,7 +80,7 @@ export async function submitUnmatchedLearningEvent(
 }
 
 function put(key: string, entry: ProgressEntry) {
-  state.progress[key] = entry
+  setProgress(key, entry)
   storeProgressEntry(key, entry)
 }
 

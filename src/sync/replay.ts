@@ -7,6 +7,7 @@ import { answeredType } from '../engine/items.ts'
 import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { LearningEvent } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
+import { setProgress } from '../learning/progress.ts'
 import { COUNTERS, countAnswer } from '../study/answer-result.ts'
 import { answeredAt, giveAgain, keyOf, noteState, revisionOf } from './own-changes.ts'
 
@@ -98,7 +99,7 @@ export function replayAnswer(
   const prior = Object.hasOwn(progress, key) ? progress[key] : null
   const { entry, delta, item } = giveAgain(event, prior, former.progress[key] ?? event._progress_snapshot ?? {}, books)
   if (!applied) {
-    progress[key] = entry
+    setProgress(key, entry)
     noteState(event, entry, prior)
     markUnsent('progress', key, entry.clientStateUpdatedAt)
   }

@@ -9,6 +9,7 @@ import { durableRuntimeStateSnapshot, saveState } from '../core/store/save.ts'
 import type { Loose } from '../engine/loose.ts'
 import { remoteProgressStateClock } from '../engine/progress.ts'
 import { officialProgressFromRemote } from '../engine/progress-rows.ts'
+import { setProgress } from '../learning/progress.ts'
 import { reconcileCloudLearningHistoryReset } from './history-reset.ts'
 import type { SyncRun } from './run.ts'
 
@@ -75,8 +76,7 @@ export async function repairMissingProgressSource(
       const { [key]: _, ...progress } = state.pendingSync.progress
       await repairProgress(run.ownerId, key, entry, { ...runtime, pendingSync: { ...runtime.pendingSync!, progress } })
       if (!run.isCurrent() || unsentMark('progress', key) !== marker) return
-      if (entry) state.progress[key] = entry
-      else delete state.progress[key]
+      setProgress(key, entry)
       clearMark('progress', key, marker)
       repaired = true
     }

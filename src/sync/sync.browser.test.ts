@@ -23,6 +23,7 @@ import type { LearningEvent, StudyItem } from '../engine/types.ts'
 import { clearActiveUserWordbookStudy, currentBookTitle, setBooks } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { isManualMastered } from '../learning/mastery.ts'
+import { setProgress } from '../learning/progress.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { deleteUserWordbook } from '../private_library/rich-documents.ts'
 import { persistLearningTransaction } from '../study/commit.ts'
@@ -120,7 +121,7 @@ describe('progress follows from the answers of all devices', () => {
     }))
     pendingSync.learningEvents = events as LearningEvent[]
     if (own.length)
-      progress['id:w'] = normalizeProgress({ wordId: 'w', reviewCount: 1, updatedAt: own.at(-1), stateClocks: own.slice(0, -1) })
+      setProgress('id:w', normalizeProgress({ wordId: 'w', reviewCount: 1, updatedAt: own.at(-1), stateClocks: own.slice(0, -1) }))
     // The backend's own time says nothing.
     const clock = { client_state_updated_at: iso(known?.at(-1) ?? 5), state_clocks: known, updated_at: iso(99) }
     mergeRemoteProgress([{ word_id: 'w', word_key: 'w', review_count: 10, first_studied_at: iso(1), ...clock }])
@@ -143,8 +144,8 @@ describe('progress follows from the answers of all devices', () => {
     pendingSync.learningEvents = []
     const passes = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, nextDue: nextNaturalDay(second) }
     const begun = { firstStudied: second, lastReviewed: second, updatedAt: second }
-    progress['id:w'] = normalizeProgress({ wordId: 'w', ...begun })
-    progress['id:x'] = normalizeProgress({ wordId: 'x', ...begun, ...passes })
+    setProgress('id:w', normalizeProgress({ wordId: 'w', ...begun }))
+    setProgress('id:x', normalizeProgress({ wordId: 'x', ...begun, ...passes }))
     activity['2027-03-02'] = { ...dailyRecord('2027-03-02'), newWordIds: ['v', 'w', 'x'] }
     const later = { first_studied_at: iso(first), client_state_updated_at: iso(second + 9), state_clocks: [second, second + 9] }
     mergeRemoteProgress(['w', 'x'].map(word => ({ ...row, ...later, word_id: word, word_key: word })))
@@ -166,7 +167,7 @@ describe('progress follows from the answers of all devices', () => {
     const answered = (word_id: string, mode: string, at: number) =>
       ({ event_id: `e${at}`, word_id, mode, first_attempt_correct: true, created_at: iso(at) }) as LearningEvent
     pendingSync.learningEvents = [answered('w', 'review', third), ...[1, 2, 3].map(pass => answered('x', 'new', first + pass))]
-    progress['id:x'] = normalizeProgress({ wordId: 'x', firstStudied: first, day0FinishedAt: first, updatedAt: first + 3 })
+    setProgress('id:x', normalizeProgress({ wordId: 'x', firstStudied: first, day0FinishedAt: first, updatedAt: first + 3 }))
     activity['2027-03-02'] = { ...dailyRecord('2027-03-02'), reviewWordIds: ['v'] }
 
     const reviewed = {
@@ -185,7 +186,7 @@ describe('progress follows from the answers of all devices', () => {
     const { progress, pendingSync } = state
     const event = { event_id: 'e9', word_id: 'w', mode: 'review', first_attempt_correct: true, created_at: iso(9) }
     pendingSync.learningEvents = [event as LearningEvent]
-    progress['id:w'] = normalizeProgress({ wordId: 'w', reviewCount: 1, updatedAt: 9, stateClocks: [5] })
+    setProgress('id:w', normalizeProgress({ wordId: 'w', reviewCount: 1, updatedAt: 9, stateClocks: [5] }))
     const row = (count: number, states: number[]) => ({
       word_id: 'w',
       word_key: 'w',
@@ -214,7 +215,7 @@ describe('progress follows from the answers of all devices', () => {
       { ...event, event_id: 'earlier', created_at: iso(9), _state_clock: 9 },
     ]
     pendingSync.learningEvents = [later, earlier] as LearningEvent[]
-    progress['id:w'] = normalizeProgress({ wordId: 'w', reviewCount: 2, updatedAt: 10, stateClocks: [9] })
+    setProgress('id:w', normalizeProgress({ wordId: 'w', reviewCount: 2, updatedAt: 10, stateClocks: [9] }))
     const clock = { client_state_updated_at: iso(12), state_clocks: [9, 12], updated_at: iso(99) }
     mergeRemoteProgress([{ word_id: 'w', word_key: 'w', review_count: 2, first_studied_at: iso(1), ...clock }])
     expect(progress['id:w'].reviewCount).toBe(3)
@@ -329,7 +330,7 @@ describe('progress follows from the answers of all devices', () => {
     const item = { contentType: 'word', contentId: 'w', word: 'w', normalizedLemma: 'w', meaning: '词', sourceOrder: 0 } as StudyItem
     const passes = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
     const learned = { reviewStage: 2, nextDue: 90 }
-    state.progress['id:w'] = normalizeProgress({ wordId: 'w', firstStudied: 5, updatedAt: 9, ...passes, ...learned })
+    setProgress('id:w', normalizeProgress({ wordId: 'w', firstStudied: 5, updatedAt: 9, ...passes, ...learned }))
     toggleManualMaster(item)
     mergeRemoteProgress([{ ...toCloudProgressRow('id:w'), updated_at: iso(Date.now()) }])
     if (arrived === 'entry') toggleManualMaster(item)
@@ -339,7 +340,7 @@ describe('progress follows from the answers of all devices', () => {
 
   it('moves a word of an older copy under its id, and a user entry to the phrase that it has become', () => {
     const { progress, pendingSync } = state
-    progress.apple = normalizeProgress({ updatedAt: 9, reviewCount: 3 })
+    setProgress('apple', normalizeProgress({ updatedAt: 9, reviewCount: 3 }))
     mergeRemoteProgress([
       { word_id: 'w', word_key: 'Apple', client_state_updated_at: iso(5) },
       { word_id: '', word_key: ' ' },
@@ -398,7 +399,7 @@ it('gets rid of an answer on an own entry also when another device has made a st
   const answers = [stateAt(5), stateAt(9, 5)].map((_progress_snapshot, i) => ({ event_id: `e${i}`, _progress_snapshot }))
   const asked = { user_entry_id: 'u', session_id: 's', mode: 'new' }
   state.pendingSync.learningEvents = answers.map((event, i) => ({ ...asked, ...event, created_at: iso([5, 9][i]) }) as LearningEvent)
-  state.progress['unmatched:u'] = stateAt(9, 5)
+  setProgress('unmatched:u', stateAt(9, 5))
   const row = { user_entry_id: 'u', client_state_updated_at: iso(9), state_clocks: [7, 9] }
   const request = cloud.request.bind(cloud)
   vi.spyOn(cloud, 'request').mockImplementation(async (path, options) => {
@@ -696,7 +697,7 @@ describe('after the backend has rewritten the history', () => {
       lastResult: 'wrong',
       relearningStep: 2,
     } as const
-    state.progress['id:w'] = normalizeProgress({ ...passed, wordId: 'w', ...last })
+    setProgress('id:w', normalizeProgress({ ...passed, wordId: 'w', ...last }))
     const former = { progress: {}, activity: { [day]: { ...dailyRecord(day), reviewActions: own } } }
     dailyRecord(day).reviewActions = counted
     const event = { event_id: 'e', word_id: 'w', mode: 'review', first_attempt_correct: true, created_at: iso(noon) }
@@ -706,7 +707,7 @@ describe('after the backend has rewritten the history', () => {
 
   it('counts a word for the day on which it was begun, though another device has begun it since', () => {
     const noon = new Date().setHours(12, 0, 0, 0)
-    state.progress['id:w'] = normalizeProgress({ wordId: 'w', firstStudied: noon, lastAttemptAt: noon })
+    setProgress('id:w', normalizeProgress({ wordId: 'w', firstStudied: noon, lastAttemptAt: noon }))
     const event = { event_id: 'e', word_id: 'w', mode: 'new', pass_number: 1, first_attempt_correct: true, created_at: iso(noon - 864e5) }
     replayAnswer(event as LearningEvent, { progress: {}, activity: {} }, new Map(), false)
     expect(dailyRecord(currentStudyDay(noon - 864e5)).newLearned).toBe(1)
@@ -720,7 +721,7 @@ describe('after the backend has rewritten the history', () => {
     const gone = { userWordbookId: crypto.randomUUID(), revisionId: null }
     const later = Date.now() + 1000
     for (const word of [words[0], words[1]]) {
-      state.progress[`id:${word}`] = normalizeProgress({ wordId: word, reviewCount: 9, updatedAt: later, ...gone })
+      setProgress(`id:${word}`, normalizeProgress({ wordId: word, reviewCount: 9, updatedAt: later, ...gone }))
       state.pendingSync.progress[`id:${word}`] = later
     }
     await flushCloudSync()

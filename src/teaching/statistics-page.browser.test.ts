@@ -5,6 +5,7 @@ import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, clearAccountState, type DailyActivityRecord, state } from '../core/state.ts'
 import { ensureRecord } from '../engine/daily-sync.ts'
 import { normalizeProgress } from '../engine/progress.ts'
+import { setProgress } from '../learning/progress.ts'
 import { pages } from './room.ts'
 import { statisticsCommands } from './statistics-page.ts'
 
@@ -23,7 +24,7 @@ beforeEach(() => {
   const day = (newLearned: number, phraseReviewActions = 0) =>
     ({ ...ensureRecord(null), newLearned, phraseReviewActions, studySeconds: 90 }) as DailyActivityRecord
   state.activity = { '2026-03-08': day(12, 28), '2026-03-07': day(30), '2026-03-02': day(5), '2026-03-01': day(9) }
-  for (const id of ['a', 'b']) state.progress[`id:${id}`] = normalizeProgress({ contentType: 'word', contentId: id, firstStudied: 1 })
+  for (const id of ['a', 'b']) setProgress(`id:${id}`, normalizeProgress({ contentType: 'word', contentId: id, firstStudied: 1 }))
   state.route = 'stats'
 })
 afterEach(() => {

@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { ask, makeAccount } from '../../tests/support/accounts.ts'
 import { state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
+import { setProgress } from '../learning/progress.ts'
 import { openLearner } from '../study/study.fixture.ts'
 import * as room from './room.ts'
 import { openStudent } from './student.fixture.ts'
@@ -11,8 +12,7 @@ const page = () => document.getElementById('content')?.textContent?.replace(/\s+
 it("shows the learner's own weak words, and tells of those that can't be read", async () => {
   await openLearner()
   const weak = { weaknessScore: 6, wrongCount: 4, reviewCount: 5, reviewCorrectStreak: 2, lastWeakEventAt: Date.now(), firstStudied: 1 }
-  for (const contentId of ['word-1', 'gone'])
-    state.progress[`id:${contentId}`] = normalizeProgress({ ...weak, contentId, contentType: 'word' })
+  for (const contentId of ['word-1', 'gone']) setProgress(`id:${contentId}`, normalizeProgress({ ...weak, contentId, contentType: 'word' }))
   vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
   state.route = 'weak-words'
   await room.pages['weak-words'].draw()

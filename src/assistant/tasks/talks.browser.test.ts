@@ -4,6 +4,7 @@ import * as articles from '../../articles/store.ts'
 import { getWordbookEntries } from '../../cloud/content.ts'
 import { state } from '../../core/state.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
+import { setProgress } from '../../learning/progress.ts'
 import { openEmpty } from '../conversations/history.ts'
 import type { Snapshot } from '../conversations/in-memory.ts'
 import { accountAction } from '../tools/application/account.ts'
@@ -104,7 +105,7 @@ it('ends what is refused, and takes it up again', async () => {
   const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, reviewStage: 1 }
   const time = Date.now() - 5 * 86_400_000
   const learnt = { contentType: 'word' as const, contentId, ...passed, firstStudied: time, lastReviewed: time, nextDue: time }
-  state.progress[`id:${contentId}`] = normalizeProgress(learnt)
+  setProgress(`id:${contentId}`, normalizeProgress(learnt))
   const master = (confirmed: boolean) => `/batch_master_words ${JSON.stringify({ words: [lemma], confirmed })}`
   const { wordbookId } = await use('manage_favorite_wordbook', { action: 'create', name: '旅行' })
   vi.mocked(confirm).mockResolvedValue(false)

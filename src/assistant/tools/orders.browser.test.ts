@@ -11,6 +11,7 @@ import type { Role } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
+import { setProgress } from '../../learning/progress.ts'
 import { elsewhere } from '../../private_library/library.fixture.ts'
 import { submit } from '../tasks/tasks.ts'
 import { confirm } from './confirm.ts'
@@ -82,7 +83,7 @@ async function belongings(me: Account) {
   const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, reviewStage: 1 }
   const time = Date.now() - 5 * 86_400_000
   const learnt = { contentType: 'word' as const, contentId, ...passed, firstStudied: time, lastReviewed: time, nextDue: time }
-  state.progress[`id:${contentId}`] = normalizeProgress(learnt)
+  setProgress(`id:${contentId}`, normalizeProgress(learnt))
 
   const orders: Order[] = [
     ['save_note', { targetKey: 'apple', text: '薄弱词', version }, /apple.*薄弱词/],

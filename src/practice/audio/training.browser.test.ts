@@ -20,7 +20,7 @@ import { completeInitialLearning } from '../../engine/progress.ts'
 import { DAY_MS } from '../../engine/study-day.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { setLibraryStatus, setStudyItems, WORDS } from '../../learning/current-book.ts'
-import { progressStateKey } from '../../learning/progress.ts'
+import { progressStateKey, setProgress } from '../../learning/progress.ts'
 import { entryStudyItemFromRow } from '../../learning/study-items.ts'
 import { loadRevision, userWordbookItems } from '../../library/own/wordbook-items.ts'
 import { endTraining } from './audio-training.ts'
@@ -262,7 +262,7 @@ it('goes on with the day’s words of an own book that was saved anew meanwhile,
   const saved = await createPersonalWordbook({ ...book, requestId: crypto.randomUUID() })
   const study = async ({ wordbook_id, revision_id }: SavedWordbook) => {
     setStudyItems(userWordbookItems((await loadRevision(wordbook_id, revision_id)).record.data))
-    for (const item of WORDS) state.progress[progressStateKey(item)] = completeInitialLearning(item, Date.now())
+    for (const item of WORDS) setProgress(progressStateKey(item), completeInitialLearning(item, Date.now()))
   }
   await study(saved)
   state.ui.listeningSettings = { scope: 'today-new' }
@@ -298,7 +298,7 @@ it('goes on with a run of which something was played, and else begins with the p
 
 it('takes up what was learnt since, and begins a new day with its own words, unless it still plays', async () => {
   const learn = (word: StudyItem) => {
-    state.progress[progressStateKey(word)] = completeInitialLearning(word, Date.now())
+    setProgress(progressStateKey(word), completeInitialLearning(word, Date.now()))
   }
   for (const word of WORDS.slice(0, 3)) learn(word)
   state.ui.listeningSettings = { scope: 'today-new' }

@@ -17,7 +17,7 @@ import { sameItem, studyItemCacheKey } from '../../engine/items.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
 import { createSession } from '../../engine/session.ts'
 import { setLibraryStatus, setStudyItems, WORDS } from '../../learning/current-book.ts'
-import { progressStateKey } from '../../learning/progress.ts'
+import { progressStateKey, setProgress } from '../../learning/progress.ts'
 import { wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { setLine } from '../../private_library/library.fixture.ts'
 import { hydrateLocalLearningState } from '../../study/local-state.ts'
@@ -47,7 +47,7 @@ async function openDevice(words: number, { knows = false, book = sampleBook(word
   for (const item of WORDS) {
     const { contentType, contentId } = item
     const passes = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
-    state.progress[progressStateKey(item)] = normalizeProgress({ contentType, contentId, firstStudied: 1, ...passes })
+    setProgress(progressStateKey(item), normalizeProgress({ contentType, contentId, firstStudied: 1, ...passes }))
   }
 }
 const send = async () => {
@@ -147,7 +147,7 @@ it('counts what was reviewed beside the round, also when it is opened again at o
   const progress = state.progress[progressStateKey(word)]
   const options = { firstAttemptCorrect: true, firstClickedOptionId: word.contentId, eventId: crypto.randomUUID(), userId: ann.id }
   const answer = applyAnswer({ session: answered, progress, ...options })
-  state.progress[progressStateKey(word)] = answer.progress
+  setProgress(progressStateKey(word), answer.progress)
   await upsertLearningEvents([{ ...answer.event, book_id: null }])
   // Nobody waits long for the backend: it may answer after the page is open.
   await expect.poll(() => beginBookReviewStudy().then(counted)).toBe('1 / 4')

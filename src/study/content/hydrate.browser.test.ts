@@ -8,6 +8,7 @@ import { DAY_MS } from '../../engine/study-day.ts'
 import { setBooks, WORDS } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
 import { cacheStudyItems, rememberStudyItem } from '../../learning/item-cache.ts'
+import { setProgress } from '../../learning/progress.ts'
 import { wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { beginStudySession } from '../begin.ts'
 import { currentStudyItem } from '../session.ts'
@@ -31,7 +32,7 @@ afterEach(() => {
 
 /** A word of another book is due. */
 function learnElsewhere(wordId: string) {
-  state.progress[`id:${wordId}`] = { ...completeInitialLearning({ contentId: wordId }, Date.now() - 7 * DAY_MS), bookId: 'b4' }
+  setProgress(`id:${wordId}`, { ...completeInitialLearning({ contentId: wordId }, Date.now() - 7 * DAY_MS), bookId: 'b4' })
 }
 
 it('reviews words of other books, with content from the backend, whatever the page of an own book has shown of them', async () => {
@@ -60,7 +61,7 @@ it('asks a word as the book has it in which it was studied, whatever other book 
 })
 
 it('reviews a word that an older copy keeps under its text', async () => {
-  state.progress['key:remote'] = completeInitialLearning({ contentId: 'far' }, Date.now() - 7 * DAY_MS)
+  setProgress('key:remote', completeInitialLearning({ contentId: 'far' }, Date.now() - 7 * DAY_MS))
   const row = { word_id: 'far', lemma: 'remote', raw_meaning: 'adj. 遥远的' } as unknown as LearningWordRow
   vi.mocked(getLearningItemsByIds).mockResolvedValue({ words: [row], phrases: [] })
   await beginStudySession('review')
@@ -69,7 +70,7 @@ it('reviews a word that an older copy keeps under its text', async () => {
 
 it('reviews entries of own word books, with content from the backend', async () => {
   const entry = { contentType: 'unmatched' as const, contentId: 'own' }
-  state.progress['unmatched:own'] = completeInitialLearning(entry, Date.now() - 7 * DAY_MS)
+  setProgress('unmatched:own', completeInitialLearning(entry, Date.now() - 7 * DAY_MS))
   const row = { user_entry_id: 'own', display_text: 'citywalk', meaning_zh: 'v. 漫步' } as unknown as UnmatchedItemRow
   vi.mocked(getUnmatchedLearningItemsByIds).mockResolvedValue([row])
   await beginStudySession('review')
@@ -78,7 +79,7 @@ it('reviews entries of own word books, with content from the backend', async () 
 
 it('reviews a word as the own word book has it in which it was learnt', async () => {
   const source = { userEntryId: 'e1', userWordbookId: 'wb', revisionId: 'r1' }
-  state.progress['id:word-3'] = { ...completeInitialLearning({ contentId: 'word-3' }, Date.now() - 7 * DAY_MS), ...source }
+  setProgress('id:word-3', { ...completeInitialLearning({ contentId: 'word-3' }, Date.now() - 7 * DAY_MS), ...source })
   const row = { revision_id: 'r1', revision_item_id: 'i1', user_entry_id: 'e1', display_text: 'word 3', meaning_zh: '我的释义' }
   const match = { matched_word_id: 'word-3', match_status: 'exact', source_order: 1, correction_count: 0, source_metadata: {} }
   const wordbook = { id: 'wb', owner_id: state.cloudProfile?.id, audience: 'personal', title: '生词' }

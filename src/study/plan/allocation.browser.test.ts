@@ -8,7 +8,7 @@ import { DAY_MS } from '../../engine/study-day.ts'
 import { setStudyItems } from '../../learning/current-book.ts'
 import { dailyRecord } from '../../learning/daily-record.ts'
 import { updateContentMark } from '../../learning/marks.ts'
-import { progressFor } from '../../learning/progress.ts'
+import { progressFor, setProgress } from '../../learning/progress.ts'
 import { toggleManualMaster } from '../mastery.ts'
 import { progressByStudyItem } from '../modes.ts'
 import { ensureStudySession } from '../session.ts'
@@ -25,14 +25,14 @@ function studied(names: string[], { daysAgo = 0, finished = false }) {
   const firstStudied = Date.now() - daysAgo * DAY_MS
   for (const wordId of names) {
     const begun = normalizeProgress({ wordId, firstStudied, lastAttemptAt: firstStudied, updatedAt: firstStudied })
-    state.progress[`id:${wordId}`] = finished ? completeInitialLearning(begun, firstStudied) : begun
+    setProgress(`id:${wordId}`, finished ? completeInitialLearning(begun, firstStudied) : begun)
   }
 }
 
 /** Begun yesterday, and finished today. */
 function finishedToday(names: string[]) {
   studied(names, { daysAgo: 1 })
-  for (const id of names) state.progress[`id:${id}`] = completeInitialLearning(state.progress[`id:${id}`], Date.now())
+  for (const id of names) setProgress(`id:${id}`, completeInitialLearning(state.progress[`id:${id}`], Date.now()))
 }
 
 beforeEach(() => openLearner({ book, dailyNew: 30 }))
@@ -88,7 +88,7 @@ it('asks for another word in place of a leftover one that was practised as weak'
   keepTodaysChoice()
   const progress = progressFor(book[0])
   const session = createSession({ mode: 'weak', items: book.slice(0, 1), progressById: progressByStudyItem(book.slice(0, 1)) })
-  state.progress['id:word-0'] = applyAnswer({ session, progress, firstAttemptCorrect: true }).progress
+  setProgress('id:word-0', applyAnswer({ session, progress, firstAttemptCorrect: true }).progress)
   expect(todayTaskMetrics()).toMatchObject({ newCount: 0, remainingNew: 30, pendingNewQueue: 30 })
 })
 
@@ -106,7 +106,7 @@ it('leaves the day finished when a word that was finished on it is practised as 
   reconcileDailyRecord()
   keepTodaysChoice()
   const session = createSession({ mode: 'weak', items: book.slice(0, 1), progressById: progressByStudyItem(book.slice(0, 1)) })
-  state.progress['id:word-0'] = applyAnswer({ session, progress: state.progress['id:word-0'], firstAttemptCorrect: true }).progress
+  setProgress('id:word-0', applyAnswer({ session, progress: state.progress['id:word-0'], firstAttemptCorrect: true }).progress)
   expect(todayTaskMetrics()).toMatchObject({ newCount: 30, remainingNew: 0, pendingNewQueue: 0, complete: true })
 })
 

@@ -16,7 +16,7 @@ import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
 import { type DayItems, dayItems } from '../../learning/day-items.ts'
 import { allDueProgressEntries } from '../../learning/lists.ts'
 import type { ProgressEntryRecord, ProgressIdentity } from '../../learning/progress.ts'
-import { bookRecords, countingOnce, type ProgressRow } from '../../learning/roster.ts'
+import { bookRecords, type ProgressRow } from '../../learning/roster.ts'
 import { currentStudyDay, processedStudyDay } from '../../learning/study-day.ts'
 import { activeLearningTask, learningTaskOn } from '../learning-task.ts'
 import { todayNewWords } from './allocation.ts'
@@ -227,49 +227,47 @@ interface TaskOptions {
 }
 
 export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): TodayTaskMetrics {
-  return countingOnce(() => {
-    const day = processedStudyDay()
-    const entries = dueEntries ?? allDueProgressEntries(day)
-    const due = entries.length
+  const day = processedStudyDay()
+  const entries = dueEntries ?? allDueProgressEntries(day)
+  const due = entries.length
 
-    const today = newToday(day)
-    const newCount = today.count
-    const { newLearned, newPhrases } = todaysRecord()
-    const newInAll = newLearned + newPhrases
-    const newHere = today.items.filter(({ identity }) => WORD_ID_MAP.get(identity.contentId)?.contentType === identity.contentType).length
-    const target = todayTarget(newCount)
-    const pending = todayNewWords(today)
-    const pendingNewQueue = pending.length
-    const counted = new Set(today.items.map(({ identity }) => identity.cacheKey))
-    const notBegun = WORDS.length > 0 ? pending.filter(item => !counted.has(studyItemCacheKey(item))).length : target - newCount
-    const reviewCompletedCount = reviewedToday(day)
-    // A failed review is still due: one item.
-    const reviewTarget = reviewCompletedCount + due
-    const [start] = studyDaySpan(day)
-    const dueToday = entries.filter(entry => entry.due >= start).length
+  const today = newToday(day)
+  const newCount = today.count
+  const { newLearned, newPhrases } = todaysRecord()
+  const newInAll = newLearned + newPhrases
+  const newHere = today.items.filter(({ identity }) => WORD_ID_MAP.get(identity.contentId)?.contentType === identity.contentType).length
+  const target = todayTarget(newCount)
+  const pending = todayNewWords(today)
+  const pendingNewQueue = pending.length
+  const counted = new Set(today.items.map(({ identity }) => identity.cacheKey))
+  const notBegun = WORDS.length > 0 ? pending.filter(item => !counted.has(studyItemCacheKey(item))).length : target - newCount
+  const reviewCompletedCount = reviewedToday(day)
+  // A failed review is still due: one item.
+  const reviewTarget = reviewCompletedCount + due
+  const [start] = studyDaySpan(day)
+  const dueToday = entries.filter(entry => entry.due >= start).length
 
-    const { complete: bookComplete } = book ?? currentBookCompletionMetrics()
-    const requiredNew = bookComplete ? newCount : target
-    const complete = newCount >= requiredNew && due === 0 && (bookComplete || pendingNewQueue === 0)
-    return {
-      target,
-      due,
-      newCount,
-      newInAll,
-      // While words of other devices are on their way here, nobody knows whose they are.
-      newElsewhere: progressIsWhole() ? newCount - newHere : 0,
-      dueToday,
-      overdue: due - dueToday,
-      newLabel: studiesPhrases() ? '新词组' : '新词',
-      reviewTarget,
-      reviewCompletedCount,
-      remainingNew: bookComplete ? 0 : notBegun,
-      percent: taskPercent({ learnt: newCount, target: requiredNew, reviewed: reviewCompletedCount, due }, complete),
-      complete,
-      bookComplete,
-      pendingNewQueue,
-    }
-  })
+  const { complete: bookComplete } = book ?? currentBookCompletionMetrics()
+  const requiredNew = bookComplete ? newCount : target
+  const complete = newCount >= requiredNew && due === 0 && (bookComplete || pendingNewQueue === 0)
+  return {
+    target,
+    due,
+    newCount,
+    newInAll,
+    // While words of other devices are on their way here, nobody knows whose they are.
+    newElsewhere: progressIsWhole() ? newCount - newHere : 0,
+    dueToday,
+    overdue: due - dueToday,
+    newLabel: studiesPhrases() ? '新词组' : '新词',
+    reviewTarget,
+    reviewCompletedCount,
+    remainingNew: bookComplete ? 0 : notBegun,
+    percent: taskPercent({ learnt: newCount, target: requiredNew, reviewed: reviewCompletedCount, due }, complete),
+    complete,
+    bookComplete,
+    pendingNewQueue,
+  }
 }
 
 /** How many items today's task still has: a new one is left until its first day is done. Without a book at hand only the target tells of those. */

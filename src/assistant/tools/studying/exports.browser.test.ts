@@ -4,10 +4,10 @@ import { getWordbookEntries } from '../../../cloud/content.ts'
 import { upsertLearningEvents } from '../../../cloud/learning/events.ts'
 import { saveFile } from '../../../core/files/save-file.ts'
 import { addRoom } from '../../../core/rooms.ts'
-import { state } from '../../../core/state.ts'
 import * as dictation from '../../../dictation/room.ts'
 import { normalizeProgress } from '../../../engine/progress.ts'
 import { addStudyDays } from '../../../engine/study-day.ts'
+import { setProgress } from '../../../learning/progress.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
 import { loadLibrary } from '../../../library/book.ts'
 import { done, newCall, openLearnersPage } from '../context.fixture.ts'
@@ -32,7 +32,7 @@ it('prints what was learnt today, in any book, as it was asked for', async () =>
   await loadLibrary()
   const [word] = await getWordbookEntries({ code: 'cet4' }, 'source')
   const progress = normalizeProgress({ contentType: 'word', contentId: word.word_id, firstStudied: Date.now() })
-  state.progress[`id:${word.word_id}`] = progress
+  setProgress(`id:${word.word_id}`, progress)
 
   // Of the book in study, when nothing else is said.
   expect(await done(exportDictation, { direction: 'answers', quantity: 2, openAt: '明天' })).toMatchObject({

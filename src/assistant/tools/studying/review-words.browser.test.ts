@@ -5,6 +5,7 @@ import { openTestPage } from '../../../core/page.fixture.ts'
 import { state } from '../../../core/state.ts'
 import { setWebLearningHydratedOwner } from '../../../core/store/persist.ts'
 import { normalizeProgress } from '../../../engine/progress.ts'
+import { setProgress } from '../../../learning/progress.ts'
 import { setLine } from '../../../private_library/library.fixture.ts'
 import { confirm } from '../confirm.ts'
 import { assistantOf, newCall } from '../context.fixture.ts'
@@ -29,14 +30,17 @@ it('marks the listed words after a later yes of the learner, and calls it done w
   const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, reviewStage: 1 }
   const time = Date.now() - 5 * 86_400_000
   for (const { word_id: contentId } of entries.slice(0, 2))
-    state.progress[`id:${contentId}`] = normalizeProgress({
-      contentType: 'word',
-      contentId,
-      ...passed,
-      firstStudied: time,
-      lastReviewed: time,
-      nextDue: time,
-    })
+    setProgress(
+      `id:${contentId}`,
+      normalizeProgress({
+        contentType: 'word',
+        contentId,
+        ...passed,
+        firstStudied: time,
+        lastReviewed: time,
+        nextDue: time,
+      }),
+    )
   expect(await listReviewWords.work({ limit: 1 }, newCall())).toMatchObject({ total: 2, hasMore: true, items: [{ reviewCount: 0 }] })
 
   const [first, second, notDue] = entries.map(({ lemma }) => lemma!)
