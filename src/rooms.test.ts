@@ -24,6 +24,9 @@ const ROOMS = [
   'app',
 ]
 
+/** These name types of higher rooms: the calls upward, the rooms' doors and what `state` keeps for them. */
+const LOOK_UP = ['core/features.ts', 'core/rooms.ts', 'core/state.ts']
+
 /** Tests, their fixtures and measurements may start the whole application. */
 const forTests = (name: string) => /\.(test|fixture|bench)\.ts$|\.bench-page\.ts$/.test(name)
 
@@ -38,12 +41,12 @@ test('no room imports from a higher one', () => {
     const room = file.split('/')[0]
     if (!ROOMS.includes(room)) wrong.push(`src/${file}: no such room`)
     for (const [statement, , target] of text.matchAll(/(?:^|\n)\s*(import|export)\b[^'"\n;]*(?:\{[^}]*\}[^'"\n;]*)?['"](\.[^'"]+)['"]/g)) {
-      if (/^\s*import type\b/.test(statement)) continue
+      if (LOOK_UP.includes(file) && /^\s*import type\b/.test(statement)) continue
       const other = new URL(target, `file:///${file}`).pathname.split('/')[1]
       if (ROOMS.indexOf(other) > ROOMS.indexOf(room)) wrong.push(`src/${file} imports ${target}`)
     }
-    for (const [, target] of text.matchAll(/\bimport\(\s*['"](\.[^'"]+)['"]\s*\)(?!\.)/g)) {
-      if (text.includes(`typeof import('${target}')`)) continue
+    for (const [, target] of text.matchAll(/\bimport\(\s*['"](\.[^'"]+)['"]\s*\)/g)) {
+      if (LOOK_UP.includes(file) && text.includes(`typeof import('${target}')`)) continue
       const other = new URL(target, `file:///${file}`).pathname.split('/')[1]
       if (ROOMS.indexOf(other) > ROOMS.indexOf(room)) wrong.push(`src/${file} loads ${target}`)
     }

@@ -3,7 +3,7 @@ import type { Profile } from '../cloud/rows.ts'
 import type { CoachingOverview } from '../cloud/teaching/coaching.ts'
 import type { DictationDraft } from '../dictation/draft.ts'
 import { change } from '../engine/change.ts'
-import type { DailySyncState, DayCounts } from '../engine/daily-sync.ts'
+import type { DailyActivityRecord } from '../engine/daily-sync.ts'
 import type {
   ContentMark,
   ItemIdentityKey,
@@ -33,31 +33,6 @@ export type ContentKind = 'word' | 'phrase'
 export type StudyMode = 'new' | 'review' | 'history' | 'weak' | 'quick' | 'fuzzy' | 'all' | 'quick-preview'
 export type StudyPhase = 'QUESTION' | 'FEEDBACK' | 'ITEM_STUDY'
 export type SyncStatus = 'local' | 'syncing' | 'synced' | 'error'
-
-/** One study day's counters. */
-export interface DailyActivityRecord extends DayCounts {
-  newWordIds: string[]
-  reviewWordIds: string[]
-  newPhraseIds: string[]
-  reviewPhraseIds: string[]
-  /** How much of these counts was learned of items whose progress is gone with their word book. */
-  gone?: Partial<Record<'newLearned' | 'newPhrases' | 'reviewActions' | 'phraseReviewActions', number>>
-  updatedAt: number
-  /** When the learner last changed the day's plan, on any device. */
-  plannedAt?: number
-  /** The target that was planned then. */
-  plannedTarget?: number
-  /** How many new words a teacher's book asked for, while the day has had no others. */
-  taskTarget?: number
-  /** How many new items the day asked for when it was last sent, if nobody has planned it. */
-  askedTarget?: number
-  wordbookStudySeconds?: Record<string, { studySeconds: number; phraseStudySeconds: number }>
-  newQueueWordIds?: string[]
-  newQueueWordScope?: string
-  newQueuePhraseIds?: string[]
-  newQueuePhraseScope?: string
-  syncV1?: DailySyncState
-}
 
 /** The answer to the current question. */
 export interface StudyFeedback {

@@ -1,4 +1,4 @@
-import type { AnswerPolicy } from '../cloud/teaching/dictations.ts'
+import type { AnswerPolicy, DictationPaperItem } from '../cloud/teaching/dictations.ts'
 import { android } from '../core/host.ts'
 import type { ThemeKey } from '../core/settings/themes.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
@@ -7,17 +7,6 @@ import { isSafeAccessUrl } from './access-link.ts'
 
 /** What a paper needs to know of an item. */
 export type PaperItem = Pick<StudyItem, 'contentType' | 'contentId' | 'word' | 'meaning' | 'userMeaningZh' | 'userEntryId'>
-
-/** One item of an online paper, as the backend receives it: with the id of what it counts for. */
-export interface DictationPaperItem {
-  word_id?: string
-  phrase_id?: string
-  user_entry_id?: string
-  prompt_text: string
-  answer_text: string
-  meaning_snapshot: string
-  display_text: ''
-}
 
 /** A paper as it is printed: it holds no answers. */
 export interface PaperPayload {

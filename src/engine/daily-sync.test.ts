@@ -1,12 +1,12 @@
 import { describe, expect, it } from 'vitest'
 import { NOTHING } from '../../tests/support/nothing.ts'
-import type { DailyActivityRecord } from '../core/state.ts'
 import {
   acknowledgeBatch,
   type BookTimes,
   COUNTERS,
   type Counts,
   captureChanges,
+  type DailyActivityRecord,
   type DailyIncrementBatch,
   ensureRecord,
   hasPending,

@@ -1,4 +1,3 @@
-import type { DailyActivityRecord } from '../core/state.ts'
 import { clone } from './clone.ts'
 import { timestampOf } from './study-day.ts'
 import type { StudyDay } from './types.ts'
@@ -32,6 +31,31 @@ export interface BookTime {
   phraseStudySeconds: number
 }
 export type BookTimes = Record<string, BookTime>
+
+/** One study day's counters. */
+export interface DailyActivityRecord extends DayCounts {
+  newWordIds: string[]
+  reviewWordIds: string[]
+  newPhraseIds: string[]
+  reviewPhraseIds: string[]
+  /** How much of these counts was learned of items whose progress is gone with their word book. */
+  gone?: Partial<Record<(typeof ITEM_COUNTERS)[number][0], number>>
+  updatedAt: number
+  /** When the learner last changed the day's plan, on any device. */
+  plannedAt?: number
+  /** The target that was planned then. */
+  plannedTarget?: number
+  /** How many new words a teacher's book asked for, while the day has had no others. */
+  taskTarget?: number
+  /** How many new items the day asked for when it was last sent, if nobody has planned it. */
+  askedTarget?: number
+  wordbookStudySeconds?: BookTimes
+  newQueueWordIds?: string[]
+  newQueueWordScope?: string
+  newQueuePhraseIds?: string[]
+  newQueuePhraseScope?: string
+  syncV1?: DailySyncState
+}
 
 /** What this device added to a day since the backend last confirmed it. Sent under one id until it is acknowledged. */
 export interface DailyIncrementBatch<Snapshot = object> {

@@ -1,4 +1,3 @@
-import type { WordbookItemRow } from '../cloud/wordbooks.ts'
 import type { ContentType, ItemIdentity, ItemIdentityKey, LearningEvent, UserWordbookSource } from './types.ts'
 
 /** Format name of complete word-book documents. */
@@ -77,10 +76,14 @@ export function studyItemCacheKey({ contentType, contentId }: ItemIdentity): Ite
 export const sameItem = (a: ItemIdentity, b: ItemIdentity) => a.contentId === b.contentId && a.contentType === b.contentType
 
 /** What a revision's entry tells of its links: as the revision was saved with them, and what matches the entry today. */
-export type EntryLinks = Pick<
-  WordbookItemRow,
-  'user_entry_id' | 'match_status' | 'matched_word_id' | 'matched_phrase_id' | 'current_matched_word_id' | 'current_matched_phrase_id'
->
+export interface EntryLinks {
+  user_entry_id: string
+  match_status: string
+  matched_word_id: string | null
+  matched_phrase_id: string | null
+  current_matched_word_id: string | null
+  current_matched_phrase_id: string | null
+}
 
 /**
  * What an entry of a word book counts for, whoever answers, misses or knows it: the official word or phrase that the revision links it to.

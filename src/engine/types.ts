@@ -1,6 +1,5 @@
+import type { CompleteEntry, CompleteExample, CompletePhrase, CompleteSense } from './complete-vocabulary.ts'
 /** The records of learning: what the engine works on, the page keeps and the backend receives. */
-
-import type { CompleteEntry, CompleteExample, CompletePhrase, CompleteSense } from '../library/import/complete-entry.ts'
 
 /** `unmatched`: an entry of a user word book that matches no official content. */
 export type ContentType = 'word' | 'phrase' | 'unmatched'

@@ -1,6 +1,6 @@
 import { unsentMark } from '../core/outbox.ts'
-import { type DailyActivityRecord, state } from '../core/state.ts'
-import { ensureRecord } from '../engine/daily-sync.ts'
+import { state } from '../core/state.ts'
+import { type DailyActivityRecord, ensureRecord } from '../engine/daily-sync.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { currentStudyDay } from './study-day.ts'
 

@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { getLearningItemsByIds, getUnmatchedLearningItemsByIds } from '../cloud/content.ts'
 import { getLearningHistoryByPeriod } from '../cloud/learning/records.ts'
-import { type CloudProfile, clearAccountState, type DailyActivityRecord, state } from '../core/state.ts'
+import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
+import type { DailyActivityRecord } from '../engine/daily-sync.ts'
 import { wordsOfStudyDay } from './history-day.ts'
 
 vi.mock('../cloud/content.ts', { spy: true })

@@ -1,6 +1,6 @@
 import type { SaveMethod } from '../cloud/save-wordbook.ts'
 import type { SavedWordbook, WordbookRequest } from '../cloud/wordbooks.ts'
-import type { CompleteVocabularyDocument } from '../library/import/complete-document.ts'
+import type { CompleteVocabularyDocument } from '../engine/complete-vocabulary.ts'
 import type { LibraryItem, Target, TargetKey } from './target.ts'
 
 /** What the device keeps of the private library. Rows are as the service sends them; times are ISO 8601 texts in UTC. */

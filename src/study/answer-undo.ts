@@ -1,6 +1,7 @@
 import { clearMark, removeAnswers, unsentMark } from '../core/outbox.ts'
-import { type DailyActivityRecord, state } from '../core/state.ts'
+import { state } from '../core/state.ts'
 import { clone } from '../engine/clone.ts'
+import type { DailyActivityRecord } from '../engine/daily-sync.ts'
 import type { LearningEvent, ProgressEntry, StudyDay } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { setProgress } from '../learning/progress.ts'

@@ -2,7 +2,7 @@ import { applyDailyIncrement } from '../cloud/learning/events.ts'
 import type { WriteOptions } from '../cloud/rest.ts'
 import type { PastDayRow, Remote, StudyDailyRow, WordbookTimeRow } from '../cloud/rows.ts'
 import { clearMark, markUnsent, unsentMark } from '../core/outbox.ts'
-import { type DailyActivityRecord, onLearningReset, state } from '../core/state.ts'
+import { onLearningReset, state } from '../core/state.ts'
 import { webLearningStoreAvailable } from '../core/store/learning-database.ts'
 import { progressIsWhole, storeDay } from '../core/store/persist.ts'
 import { change } from '../engine/change.ts'
@@ -10,6 +10,7 @@ import {
   acknowledgeBatch,
   columnsOf,
   type DailyAcknowledgement,
+  type DailyActivityRecord,
   type DailyIncrementBatch,
   hasPending,
   ITEM_COUNTERS,

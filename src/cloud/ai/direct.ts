@@ -6,7 +6,6 @@ import {
   askInItsManner,
   directAiEndpoint,
 } from '../../../supabase/functions/_shared/ai-protocol.ts'
-import type { AndroidHost, DesktopHost } from '../../core/host.ts'
 import { AppError, aiStoryCancelledError, errorStatus } from '../errors.ts'
 import { parsed } from '../session.ts'
 import { pauseLength } from './ai.ts'
@@ -51,8 +50,9 @@ interface HostReply {
 
 /** What the application's own windows offer: their requests are bound by no rule about origins. */
 interface Hosts {
-  QuilloraAndroid?: AndroidHost
-  QuilloraDesktop?: DesktopHost
+  /** Answered by `quillora:ai-native-response`. */
+  QuilloraAndroid?: { requestAiProvider?(request: string, callbackId: string): void }
+  QuilloraDesktop?: { invoke?(command: string, parameters: object): Promise<unknown> }
 }
 
 const TOO_LATE = '客户端直连超时，请检查当前网络是否能访问该中转'

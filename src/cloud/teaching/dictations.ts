@@ -1,7 +1,17 @@
-import type { DictationPaperItem } from '../../dictation/paper.ts'
 import type { QuestionDirection } from '../../engine/types.ts'
 import { cloud } from '../cloud.ts'
 import { at, distinct, inBatches, select } from '../rest.ts'
+
+/** One item of an online paper, as the backend receives it: with the id of what it counts for. */
+export interface DictationPaperItem {
+  word_id?: string
+  phrase_id?: string
+  user_entry_id?: string
+  prompt_text: string
+  answer_text: string
+  meaning_snapshot: string
+  display_text: ''
+}
 
 /** When the answers can be read. */
 export type AnswerPolicy = 'immediate' | 'scheduled' | 'manual'

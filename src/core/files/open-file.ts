@@ -1,5 +1,4 @@
 import { AppError } from '../../cloud/errors.ts'
-import type { MaterialVocabularyRow } from '../../library/import/material-analysis.ts'
 
 /** Are bytes that stand for no ASCII sign in pairs, as in Chinese? The signs of Western languages stand between ASCII letters. */
 function isPaired(bytes: Uint8Array): boolean {
@@ -25,6 +24,12 @@ export async function readTextFile(file: Blob): Promise<string> {
   } catch {
     return new TextDecoder(isPaired(bytes) ? 'gb18030' : 'windows-1252').decode(bytes)
   }
+}
+
+/** A line of a photographed word list. */
+export interface MaterialVocabularyRow {
+  english: string
+  chinese: string
 }
 
 /** What the host has made of a file that somebody chose, or why there is nothing. Who asks takes the fields that concern it. */

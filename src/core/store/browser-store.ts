@@ -1,7 +1,7 @@
+import type { DailyActivityRecord } from '../../engine/daily-sync.ts'
 import { textOf } from '../../engine/loose.ts'
 import { localProgressStateClock } from '../../engine/progress.ts'
 import type { LearningEvent, ProgressEntry } from '../../engine/types.ts'
-import type { DailyActivityRecord } from '../state.ts'
 import { mergeDailyRecords } from './daily-merge.ts'
 import { result } from './database.ts'
 import { ALL, connect, STORES, type StoreChanges, type StoreName, tell, transact } from './learning-database.ts'

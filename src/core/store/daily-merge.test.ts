@@ -1,6 +1,12 @@
 import { expect, it } from 'vitest'
-import { acknowledgeBatch, captureChanges, ensureRecord, mergeRemoteRecord, prepareBatch } from '../../engine/daily-sync.ts'
-import type { DailyActivityRecord } from '../state.ts'
+import {
+  acknowledgeBatch,
+  captureChanges,
+  type DailyActivityRecord,
+  ensureRecord,
+  mergeRemoteRecord,
+  prepareBatch,
+} from '../../engine/daily-sync.ts'
 import { mergeDailyRecords } from './daily-merge.ts'
 
 const day = '2026-03-04'

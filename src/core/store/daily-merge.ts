@@ -1,6 +1,5 @@
 import { change } from '../../engine/change.ts'
-import { type BookTime, type BookTimes, COUNTERS, type DailyIncrementBatch } from '../../engine/daily-sync.ts'
-import type { DailyActivityRecord } from '../state.ts'
+import { type BookTime, type BookTimes, COUNTERS, type DailyActivityRecord, type DailyIncrementBatch } from '../../engine/daily-sync.ts'
 
 /** One counter of a record: what the backend has confirmed, what a batch carries, what grew since. */
 interface Share {

@@ -1,5 +1,5 @@
 import { change } from '../../engine/change.ts'
-import { DAY_COUNTERS } from '../../engine/daily-sync.ts'
+import { DAY_COUNTERS, type DailyActivityRecord } from '../../engine/daily-sync.ts'
 import { identified } from '../../engine/items.ts'
 import { isRecord, type Loose } from '../../engine/loose.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
@@ -8,7 +8,7 @@ import type { LearningEvent, ProgressEntry, StatusEvent, StudySession } from '..
 import { android } from '../host.ts'
 import { isRoute, type Route } from '../routes.ts'
 import { normalizedBookCode, settingsFrom } from '../settings/table.ts'
-import { type DailyActivityRecord, defaultState, STATE_SCHEMA_VERSION, type State } from '../state.ts'
+import { defaultState, STATE_SCHEMA_VERSION, type State } from '../state.ts'
 import { STORAGE_KEY } from './save.ts'
 
 /** Saved copies are read here and nowhere else: whatever their age, the page gets a valid record. */

@@ -1,7 +1,7 @@
+import type { CompleteEntry, CompleteVocabularyDocument } from '../../engine/complete-vocabulary.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import { normalizeVocabularyText } from '../../engine/spelling.ts'
 import {
-  type CompleteEntry,
   type CompleteVocabularyIssue,
   completeVocabularyMeaning,
   FieldReader,
@@ -15,13 +15,6 @@ import { clampedItems, completeVocabularyJsonSchema, validateCompleteVocabularyS
 import type { VocabularyImportItem } from './vocabulary-rows.ts'
 
 export const COMPLETE_VOCABULARY_MAX_BYTES = 5 * 1024 * 1024
-
-/** A word book with everything there is to study of its entries. */
-export interface CompleteVocabularyDocument {
-  schema: typeof COMPLETE_VOCABULARY_SCHEMA
-  title: string
-  entries: CompleteEntry[]
-}
 
 interface CompleteImportItem extends VocabularyImportItem {
   completeEntry: CompleteEntry

@@ -2,9 +2,9 @@ import type { MatchStatus } from '../../cloud/wordbooks.ts'
 import type { Command } from '../../core/commands.ts'
 import { html, type Markup, put } from '../../core/markup.ts'
 import { toast } from '../../core/page/display.ts'
+import type { CompleteEntry } from '../../engine/complete-vocabulary.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
 import { changeCompleteField, changeCompleteList, completePreviewEditorMarkup, isLemma, renameCompleteEntry } from '../own/entry-editor.ts'
-import type { CompleteEntry } from './complete-entry.ts'
 import {
   checkLink,
   type ImportEntry,

@@ -1,3 +1,4 @@
+import type { MaterialVocabularyRow } from '../../core/files/open-file.ts'
 import { withoutRadicals } from '../../engine/meaning.ts'
 import { hyphenBetween, normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
 import type { Association, LocalMatchType, MaterialMatcher, Token } from './material-match.ts'
@@ -203,12 +204,6 @@ export function analyzeText(value: string, matcher: MaterialMatcher, limits: Par
 }
 
 // Lists
-
-/** A line of a photographed word list. */
-export interface MaterialVocabularyRow {
-  english: string
-  chinese: string
-}
 
 const CONTROL = /[\u0000-\u001f\u007f]/
 

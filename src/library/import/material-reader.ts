@@ -1,6 +1,7 @@
+import type { MaterialVocabularyRow } from '../../core/files/open-file.ts'
 import { android } from '../../core/host.ts'
 import { workerCalls } from '../../core/worker-calls.ts'
-import type { MaterialAnalysis, MaterialVocabularyRow } from './material-analysis.ts'
+import type { MaterialAnalysis } from './material-analysis.ts'
 import type { MaterialWork } from './material-worker.ts'
 
 /** More could not be looked through by hand. */

@@ -1,7 +1,8 @@
 import '../../core/page/older-browsers.ts'
+import type { MaterialVocabularyRow } from '../../core/files/open-file.ts'
 import { readStaticData } from '../../core/static-data.ts'
 import { serveCalls } from '../../core/worker-calls.ts'
-import { analyzeText, analyzeVocabularyRows, type Limits, type MaterialVocabularyRow } from './material-analysis.ts'
+import { analyzeText, analyzeVocabularyRows, type Limits } from './material-analysis.ts'
 import { createMatcher, type MaterialMatcher, type MaterialMatchIndex } from './material-match.ts'
 
 /** Reads material beside the page: the word lists are large, and the page stays quick. */

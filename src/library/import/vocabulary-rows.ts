@@ -1,5 +1,5 @@
 import type { MatchCandidateRow, MatchRow, MatchStatus } from '../../cloud/wordbooks.ts'
-import type { CompleteEntry } from './complete-entry.ts'
+import type { CompleteEntry } from '../../engine/complete-vocabulary.ts'
 
 export type LexicalType = 'word' | 'phrase'
 

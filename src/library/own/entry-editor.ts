@@ -1,15 +1,9 @@
 import { html, type Markup } from '../../core/markup.ts'
 import { icon } from '../../core/page/room-icons.ts'
+import type { CompleteEntry, CompleteExample, CompletePhrase, CompleteSense } from '../../engine/complete-vocabulary.ts'
 import { LINE_LABEL } from '../../engine/rare-meanings.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
-import {
-  type CompleteEntry,
-  type CompleteExample,
-  type CompletePhrase,
-  type CompleteSense,
-  completeVocabularyMeaning,
-  LIMITS,
-} from '../import/complete-entry.ts'
+import { completeVocabularyMeaning, LIMITS } from '../import/complete-entry.ts'
 
 /** The form of a full entry. Each field, and each list that can grow, is named by its path in the entry: `senses.0.examples.1.sentence_en`. */
 

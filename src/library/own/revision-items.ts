@@ -1,8 +1,8 @@
 import type { WordbookItemRow } from '../../cloud/wordbooks.ts'
+import type { CompleteEntry } from '../../engine/complete-vocabulary.ts'
 import { COMPLETE_VOCABULARY_SCHEMA, countsFor } from '../../engine/items.ts'
 import { normalizeVocabularyText } from '../../engine/spelling.ts'
 import type { StudyItem } from '../../engine/types.ts'
-import type { CompleteEntry } from '../import/complete-entry.ts'
 
 /** Where rows come from. */
 interface RevisionContext {

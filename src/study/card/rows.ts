@@ -1,5 +1,5 @@
+import type { CompleteEntry } from '../../engine/complete-vocabulary.ts'
 import type { WordDetailRecord } from '../../learning/word-details.ts'
-import type { CompleteEntry } from '../../library/import/complete-entry.ts'
 import { beyondTaught } from './taught-phrases.ts'
 
 /** What the tabs of the word card list, in the order in which it is shown. */

@@ -1,6 +1,7 @@
-import { type DailyActivityRecord, state } from '../../core/state.ts'
+import { state } from '../../core/state.ts'
 import { storeDays } from '../../core/store/persist.ts'
 import { change } from '../../engine/change.ts'
+import type { DailyActivityRecord } from '../../engine/daily-sync.ts'
 import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
 import { newItemsForStudyDay } from '../../engine/schedule.ts'
 import type { ItemIdentityKey, StudyItem } from '../../engine/types.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { CompleteEntry } from '../../../library/import/complete-entry.ts'
+import type { CompleteEntry } from '../../../engine/complete-vocabulary.ts'
 import { assertPreserved, assess, fromMaterial, MergedEntries } from './generation-checks.ts'
 
 const note = { review_note: '' }

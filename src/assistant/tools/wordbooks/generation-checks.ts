@@ -1,9 +1,9 @@
 import { AppError } from '../../../cloud/errors.ts'
+import type { CompleteEntry } from '../../../engine/complete-vocabulary.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
 import { isRecord, textOf } from '../../../engine/loose.ts'
 import { normalizeVocabularyText } from '../../../engine/spelling.ts'
 import { parseCompleteVocabularyJson } from '../../../library/import/complete-document.ts'
-import type { CompleteEntry } from '../../../library/import/complete-entry.ts'
 import { completeVocabularyJsonSchema, validateCompleteVocabularyShape } from '../../../library/import/complete-schema.ts'
 
 /** What a model has written of a word book: is it in form, does it keep to the material, what does it add? */

@@ -1,7 +1,7 @@
 import { AppError } from '../../../cloud/errors.ts'
 import { change } from '../../../engine/change.ts'
+import type { CompleteEntry } from '../../../engine/complete-vocabulary.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
-import type { CompleteEntry } from '../../../library/import/complete-entry.ts'
 import { extractMaterial } from '../articles/articles.ts'
 import { readSource, sourceLines } from '../content/builtin.ts'
 import { generate } from '../generate.ts'
