@@ -4,7 +4,7 @@ import { isUuid } from '../engine/uuid.ts'
 import { enqueue, flush, queueWrite } from './outbox.ts'
 import type { Favorite, PersonalWordbookRow, Write } from './records.ts'
 import { type ListPage, readList } from './requests.ts'
-import { change, type LibraryRun, onLibraryReset, ready, recordOf, recordsOf, storedWrites, systemBookId } from './store.ts'
+import { changeRecords, type LibraryRun, onLibraryReset, ready, recordOf, recordsOf, storedWrites, systemBookId } from './store.ts'
 
 /** The books in which a learner keeps favourites. One of them takes those for which no book is named. */
 
@@ -107,7 +107,7 @@ export async function createPersonalWordbook(name: string, { id, operationId }: 
     if (created()?.name === title && !created()?.deleted) return created()!
     const body = { id: bookId, name: title }
     const write = { method: 'POST', path: '/v1/wordbooks', body, shows: null, operationId: operation } as const
-    await change(run, changes => queueWrite(run, changes, `book:${bookId}`, write))
+    await changeRecords(run, changes => queueWrite(run, changes, `book:${bookId}`, write))
   }
   const { refused } = await flush().catch(() => {
     // It waits in the outbox, and the service may have it already.

@@ -2,7 +2,7 @@ import { sharedRead } from '../core/pin.ts'
 import { type PersonalWordbook, personalWordbooks, refreshBooks, withoutDeleted } from './books.ts'
 import type { Favorite } from './records.ts'
 import { isUnanswered, type ListPage, readList } from './requests.ts'
-import { change, isUnsent, type LibraryRun, onLibraryChange, onLibraryReset, ready, recordOf, recordsOf } from './store.ts'
+import { changeRecords, isUnsent, type LibraryRun, onLibraryChange, onLibraryReset, ready, recordOf, recordsOf } from './store.ts'
 import { type Keepable, keyOfTarget, targetKey } from './target.ts'
 
 /** What the pages of favourites list. Everything comes from the device; reading from the service brings that up to date. */
@@ -72,7 +72,7 @@ const readAll = sharedRead(async (run: LibraryRun) => {
     refreshBooks(run, { force: true }),
     readList<ListPage<Favorite>>(run, '/v1/favorites', page => page.items.map(row => [`favorite:${keyOfTarget(row)}`, row])),
   ])
-  if (!recordOf('favoriteListState')) await change(run, async changes => changes.put('favoriteListState', { updatedAt: Date.now() }))
+  if (!recordOf('favoriteListState')) await changeRecords(run, async changes => changes.put('favoriteListState', { updatedAt: Date.now() }))
 }, onLibraryReset)
 
 /** Brings all books and favourites up to date. */

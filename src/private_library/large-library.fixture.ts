@@ -13,7 +13,7 @@ import * as studyRoom from '../study/room.ts'
 import { ensureStudySession } from '../study/session.ts'
 import type { Favorite } from './records.ts'
 import * as room from './room.ts'
-import { change, ready, systemBookId } from './store.ts'
+import { changeRecords, ready, systemBookId } from './store.ts'
 import { favoriteLibraryItem } from './target.ts'
 
 /** For measurements: a learner with so many favourites on the device, and a service that can't be reached. */
@@ -31,7 +31,7 @@ export async function openLargeLibrary(count: number) {
   addRoom('study', studyRoom)
   addRoom('private_library', room)
   const time = (i: number) => new Date(Date.UTC(2026, 0, 1) + i * 60_000).toISOString()
-  await change(await ready(), async changes => {
+  await changeRecords(await ready(), async changes => {
     for (let i = 0; i < count; i++) {
       const word = `word${i}`
       const item = favoriteLibraryItem({ word, meaning: `v. 漫步；徘徊；走神${i} n. 漫步；闲逛`, wordId: crypto.randomUUID() })

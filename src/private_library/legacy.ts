@@ -2,7 +2,7 @@ import { getLearningItemsByIds } from '../cloud/content.ts'
 import { readLegacyFavorites } from '../cloud/favourites.ts'
 import { state } from '../core/state.ts'
 import { request } from './requests.ts'
-import { change, ready, recordOf, systemBookId } from './store.ts'
+import { changeRecords, ready, recordOf, systemBookId } from './store.ts'
 import { favoriteLibraryItem, keyOfTarget, type LibraryItem, type TargetKey } from './target.ts'
 
 const BATCH = 50
@@ -47,5 +47,5 @@ export async function ensureFavoriteMigration(): Promise<void> {
     books.filter(book => !book.is_system),
   )
   await send('items', [...favorites.values()])
-  await change(run, async changes => changes.put('legacyFavoriteMigration', { completed: true }))
+  await changeRecords(run, async changes => changes.put('legacyFavoriteMigration', { completed: true }))
 }

@@ -161,7 +161,7 @@ it('two pages of a browser share records and outbox', async () => {
   await toggleFavorite(apple)
   await vi.waitFor(() => expect(tab.recordOf('favorite:word:apple')?.data.is_favorite).toBe(true))
   const run = await tab.ready()
-  await tab.change(run, async changes => changes.put('settings', { rich_wordbook_prompt: 'there' }))
+  await tab.changeRecords(run, async changes => changes.put('settings', { rich_wordbook_prompt: 'there' }))
   await vi.waitFor(() => expect(store.recordOf('settings')?.data.rich_wordbook_prompt).toBe('there'))
 })
 

@@ -18,7 +18,7 @@ function itemOf(item: ItemOrKey): LibraryItem {
   return favoriteLibraryItem(found.data)
 }
 
-async function change(item: ItemOrKey, action: MembershipBody['action'], book?: string): Promise<Favorite> {
+async function changeMembership(item: ItemOrKey, action: MembershipBody['action'], book?: string): Promise<Favorite> {
   const run = await ready()
   const body: MembershipBody = {
     ...itemOf(item),
@@ -37,7 +37,7 @@ async function change(item: ItemOrKey, action: MembershipBody['action'], book?: 
 }
 
 /** Into the default book, or out of all. */
-export const setFavorite = (item: Keepable, favorite: boolean) => change(item, favorite ? 'add' : 'remove_all')
-export const addWordToPersonalWordbook = (item: ItemOrKey, book?: string) => change(item, 'add', book)
-export const removeWordFromPersonalWordbook = (book: string, item: ItemOrKey) => change(item, 'remove', book)
-export const removeWordFromAllPersonalWordbooks = (item: ItemOrKey) => change(item, 'remove_all')
+export const setFavorite = (item: Keepable, favorite: boolean) => changeMembership(item, favorite ? 'add' : 'remove_all')
+export const addWordToPersonalWordbook = (item: ItemOrKey, book?: string) => changeMembership(item, 'add', book)
+export const removeWordFromPersonalWordbook = (book: string, item: ItemOrKey) => changeMembership(item, 'remove', book)
+export const removeWordFromAllPersonalWordbooks = (item: ItemOrKey) => changeMembership(item, 'remove_all')

@@ -2,7 +2,7 @@ import { AppError, isAbortError } from '../cloud/errors.ts'
 import { flush, queueWrite, sendSoon } from './outbox.ts'
 import type { LibraryRecord, NoteListPage, WordNote } from './records.ts'
 import { isUnanswered, type ListOptions, request } from './requests.ts'
-import { change, kindOf, type LibraryRun, onLibraryReset, ready, stored, storedNotes, storedWrites } from './store.ts'
+import { changeRecords, kindOf, type LibraryRun, onLibraryReset, ready, stored, storedNotes, storedWrites } from './store.ts'
 import { favoriteLibraryItem, type Keepable, keyOfTarget, type Target, type TargetKey, targetOf } from './target.ts'
 
 /** A learner's own words on a word. `onLibraryChange('note', …)` tells of every change, also by other pages and devices. */
@@ -50,7 +50,7 @@ export async function listWordNotes({ q = '', cursor, limit = PAGE, signal }: No
   const { items, cursor: next } = await request<NoteListPage>(run, `/v1/notes?${query}`, { signal })
   if (!Array.isArray(items)) throw new AppError('笔记列表读取结果无效', { code: 'SERVICE_UNAVAILABLE' })
   const page = { items, cursor: next || null }
-  if (!cursor && !wanted) await change(run, async changes => changes.put('noteList', page))
+  if (!cursor && !wanted) await changeRecords(run, async changes => changes.put('noteList', page))
   return page
 }
 
@@ -106,7 +106,7 @@ async function readNote(run: LibraryRun, target: Target, before?: LibraryRecord<
     const query = new URLSearchParams({ content_type: target.content_type, target_key: target.target_key })
     const { item } = await request<{ item: WordNote }>(run, `/v1/notes/item?${query}`)
     if (typeof item?.text !== 'string') throw new AppError('笔记读取结果无效', { code: 'SERVICE_UNAVAILABLE' })
-    await change(run, async changes => {
+    await changeRecords(run, async changes => {
       const now = await changes.record(id)
       const waits = now?.pendingOperationId
       if (now && !waits && now.data.version !== before?.data.version) return
@@ -140,7 +140,7 @@ export async function saveWordNote(item: Keepable, text: string, { version, back
   const target = { content_type, target_key, word_id, phrase_id, user_entry_id }
   const id = `note:${keyOfTarget(target)}` as const
   const run = await ready()
-  await change(run, async changes => {
+  await changeRecords(run, async changes => {
     const older = (await changes.entries()).filter(({ recordId }) => recordId === id)
     for (const save of older) changes.unqueue(save)
     const replaces = older.flatMap(save => [...(save.replaces ?? []), save.id]).slice(-REMEMBERED)

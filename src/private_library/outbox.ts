@@ -8,7 +8,7 @@ import { configured, type Refusal, request } from './requests.ts'
 import { sendImport, stillWaits } from './rich-imports.ts'
 import {
   type Changes,
-  change,
+  changeRecords,
   type LibraryRun,
   libraryHolds,
   libraryWaits,
@@ -55,7 +55,7 @@ export async function queueWrite<Id extends RecordId>(
 
 /** A change that is shown at once and sent when that is possible. Gives what the record shows now. */
 export async function enqueue<Id extends RecordId>(run: LibraryRun, id: Id, write: WriteRequest): Promise<DataOf<Id>> {
-  const data = await change(run, changes => queueWrite(run, changes, id, write))
+  const data = await changeRecords(run, changes => queueWrite(run, changes, id, write))
   sendSoon()
   return data as DataOf<Id>
 }
@@ -160,7 +160,7 @@ const isWithoutBook = ({ path, body }: Write, error: unknown) =>
 
 /** The learner was told that it is kept: the book that every account has takes it. */
 async function keepElsewhere(run: LibraryRun, write: Write) {
-  await change(run, async changes => {
+  await changeRecords(run, async changes => {
     const [entry, record] = [await changes.entry(write), await changes.record(write.recordId)]
     if (!entry) return
     changes.queue({ ...entry, body: { ...entry.body, book_id: systemBookId, remove_default: false } })
@@ -176,7 +176,7 @@ function answered({ path, body }: Write, answer: Record<string, unknown>): objec
 
 /** The service's answer takes the place of what it confirms; writes that still wait are done again on top of it. */
 async function settle(run: LibraryRun, write: Write, confirmed: object | undefined) {
-  await change(run, async changes => {
+  await changeRecords(run, async changes => {
     const entry = await changes.entry(write)
     if (entry) changes.unqueue(write)
     await rebase(changes, write.recordId, confirmed)
@@ -194,7 +194,7 @@ async function rebase(changes: Changes, recordId: RecordId, confirmed: unknown) 
 /** A write that can't be done: the record shows again what the service has, and the learner hears why. Nothing behind it has to wait. */
 async function takeBack(run: LibraryRun, write: OutboxEntry, error: unknown) {
   const message = failureText(error, '请稍后重试')
-  await change(run, async changes => {
+  await changeRecords(run, async changes => {
     if (!(await (write.kind ? stillWaits(changes, write) : changes.entry(write)))) return
     changes.unqueue(write)
     if (write.kind) return
@@ -217,7 +217,7 @@ function conflictingNote(error: unknown): SavedNote | null {
 
 /** Keeps both notes until the learner has chosen. True when there is nothing to choose, and the note can go again at once. */
 function meetConflict(run: LibraryRun, write: Write, remote: SavedNote): Promise<boolean> {
-  return change(run, async changes => {
+  return changeRecords(run, async changes => {
     const entry = await changes.entry(write)
     // A newer save has taken its place, and goes next.
     if (!entry) return true

@@ -2,7 +2,7 @@ import { AppError, errorStatus } from '../cloud/errors.ts'
 import { isUuid } from '../engine/uuid.ts'
 import type { FavoritePractice } from './records.ts'
 import { isUnanswered, request } from './requests.ts'
-import { change, type LibraryRun, onLibraryReset, ready, recordOf } from './store.ts'
+import { changeRecords, type LibraryRun, onLibraryReset, ready, recordOf } from './store.ts'
 
 /** How far the practice of a personal word book is. One device goes on at a time: who comes second begins from what the first has left. */
 
@@ -74,7 +74,7 @@ export async function getFavoritePractice(book: string, { force = false } = {}):
 async function readPractice(run: LibraryRun, book: string): Promise<FavoritePractice> {
   await repeatSave(run, book)
   const { state, revision } = await request<Answer>(run, pathOf(book))
-  const practice = await change(run, async changes => {
+  const practice = await changeRecords(run, async changes => {
     const now = (await changes.record(`practice:${book}`))?.data
     // Another page of this browser may have gone on while the service was asked.
     if (now && (now.dirty ? now.revision === revision : now.revision > revision)) return now
@@ -101,7 +101,7 @@ async function repeatSave(run: LibraryRun, book: string) {
 /** One save, and what the device has once the service has taken it. */
 async function put(run: LibraryRun, book: string, { state, revision, operationId }: NonNullable<FavoritePractice['attempt']>) {
   const answer = await request<Answer>(run, pathOf(book), { method: 'PUT', body: { state, revision, operation_id: operationId } })
-  await change(run, async changes => {
+  await changeRecords(run, async changes => {
     const now = (await changes.record(`practice:${book}`))?.data
     // The learner went on meanwhile.
     const further = now?.dirty && !sameState(now.state, state)
@@ -115,7 +115,7 @@ export async function saveLocalFavoritePractice(book: string, state: PracticeSta
   const run = await open(book)
   refuseConflict(book)
   readAt.delete(book)
-  return change(run, async changes => {
+  return changeRecords(run, async changes => {
     const now = (await changes.record(`practice:${book}`))?.data
     const revision = now?.dirty ? now.revision : Math.max(base, now?.revision ?? 0)
     const practice: FavoritePractice = { state: practiceState(state), revision, dirty: true, ...(now?.attempt && { attempt: now.attempt }) }
@@ -153,7 +153,7 @@ async function send(
   await run.after(Promise.resolve(earlier))
   await run.after(Promise.resolve(reads.get(book)).catch(() => {}))
   const id = `practice:${book}` as const
-  const operationId = await change(run, async changes => {
+  const operationId = await changeRecords(run, async changes => {
     const now = (await changes.record(id))?.data
     const lost = now?.attempt
     const again = lost?.revision === revision && sameState(lost.state, state) ? lost.operationId : undefined
@@ -170,7 +170,7 @@ async function send(
   } catch (error) {
     if (run.isCurrent() && errorStatus(error) === 409) {
       conflicts.add(book)
-      await change(run, async changes => changes.remove(id))
+      await changeRecords(run, async changes => changes.remove(id))
     }
     throw error
   }

@@ -8,7 +8,7 @@ import { isUuid } from '../engine/uuid.ts'
 import { flush } from './outbox.ts'
 import type { ImportWrite } from './records.ts'
 import { configured, isUnanswered, request } from './requests.ts'
-import { change, type LibraryRun, onLibraryReset, ready, recordsOf, removeRecords, stored, storedWrites } from './store.ts'
+import { changeRecords, type LibraryRun, onLibraryReset, ready, recordsOf, removeRecords, stored, storedWrites } from './store.ts'
 
 /** The documents of full word books: everything that the book's maker wrote about its words. Each belongs to one revision of the book. */
 
@@ -69,7 +69,7 @@ export async function saveRichWordbook(
     fingerprint,
     createdAt: Date.now(),
   }
-  const done = await change(run, async changes => {
+  const done = await changeRecords(run, async changes => {
     const receipt = (await changes.record(`import-result:${id}`))?.data
     const known = receipt ?? (await changes.entry(write))
     const same = known?.fingerprint === fingerprint
@@ -112,7 +112,7 @@ export async function getRichRevision(revision: string): Promise<CompleteVocabul
       if (!document) return waiting
     }
     if (deletedRevisions.has(revision.toLowerCase())) throw deleted()
-    if (generation === begun) await change(run, async changes => changes.put(`rich:${revision}`, document))
+    if (generation === begun) await changeRecords(run, async changes => changes.put(`rich:${revision}`, document))
     return document
   } catch (error) {
     if (!run.isCurrent() || !isUnanswered(error)) throw error
@@ -175,7 +175,7 @@ export async function deleteUserWordbook(book: string): Promise<Deletion> {
   }
   for (const revision of revision_ids) deletedRevisions.add(revision.toLowerCase())
   const writes = await storedWrites(run)
-  await change(run, async changes => {
+  await changeRecords(run, async changes => {
     for (const revision of revision_ids) changes.remove(`rich:${revision}`)
     // The same draft, saved once more, makes a book again.
     for (const receipt of recordsOf('import-result')) if (receipt.data.result.wordbook_id === id) changes.remove(receipt.id)

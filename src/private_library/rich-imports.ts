@@ -5,7 +5,7 @@ import type { CompleteVocabularyDocument } from '../engine/complete-vocabulary.t
 import { isUuid } from '../engine/uuid.ts'
 import type { ImportWrite } from './records.ts'
 import { isUnanswered, request } from './requests.ts'
-import { type Changes, change, type LibraryRun } from './store.ts'
+import { type Changes, changeRecords, type LibraryRun } from './store.ts'
 
 /** The write as it was read, and not another one that has taken its place since. */
 export const stillWaits = async (changes: Changes, write: ImportWrite) => (await changes.entry(write))?.fingerprint === write.fingerprint
@@ -21,7 +21,7 @@ export async function sendImport(run: LibraryRun, write: ImportWrite): Promise<v
     if (!run.isCurrent() || !isUnanswered(error)) throw error
     return send()
   })
-  await change(run, async changes => {
+  await changeRecords(run, async changes => {
     if (!(await stillWaits(changes, write))) return
     changes.unqueue(write)
     changes.put(`rich:${result.revision_id}`, document)
@@ -36,7 +36,7 @@ async function saveBook(run: LibraryRun, write: ImportWrite) {
     const error = 'INVALID_REVISION_RESULT'
     throw new AppError('词书修订保存结果无效', { code: error, status: 422, data: { error } })
   }
-  await change(run, async changes => {
+  await changeRecords(run, async changes => {
     if (await stillWaits(changes, write)) changes.queue({ ...write, result })
   })
   return result

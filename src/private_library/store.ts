@@ -212,7 +212,7 @@ interface Told {
 }
 
 /** Changes records and what waits for the service together, or not at all. */
-export async function change<T>(run: LibraryRun, step: (changes: Changes) => Promise<T>): Promise<T> {
+export async function changeRecords<T>(run: LibraryRun, step: (changes: Changes) => Promise<T>): Promise<T> {
   run.assertCurrent()
   const told: Told = { owner: run.owner, records: [], removed: [], unsent: [] }
   const value = await transact(STORES, 'readwrite', transaction => {
@@ -268,7 +268,7 @@ const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 export async function keepRows(run: LibraryRun, before: ReadonlyMap<string, LibraryRecord>, rows: [RecordId, object][]) {
   const changed = rows.filter(([id, data]) => !same(records.get(id)?.data, data))
   if (changed.length === 0) return run.assertCurrent()
-  await change(run, async changes => {
+  await changeRecords(run, async changes => {
     for (const [id, data] of changed) {
       const present = await changes.record(id)
       const [then, now] = [before.get(id), present]

@@ -50,7 +50,7 @@ describe('loading', () => {
     await cache.seed(book, ['old', 'other'])
     let answer = (_: string[]) => {}
     const { refresh } = await cache.load(book, () => new Promise<string[]>(done => (answer = done)))
-    await cache.change<string[]>(book, words => words.map(word => (word === 'old' ? 'new' : word)))
+    await cache.changeContent<string[]>(book, words => words.map(word => (word === 'old' ? 'new' : word)))
     answer(['old', 'another'])
     expect([(await refresh)?.data, (await cache.peek(book))?.data]).toEqual([
       ['new', 'another'],

@@ -140,7 +140,7 @@ export async function seed(key: string, data: unknown, options: { version?: stri
 }
 
 /** Changes a record that is there, and the newer one that is on its way, which may have the change already. */
-export async function change<T>(key: string, edit: (data: T) => T): Promise<void> {
+export async function changeContent<T>(key: string, edit: (data: T) => T): Promise<void> {
   if (refreshes.has(key)) edits.set(key, [...(edits.get(key) ?? []), edit as (data: unknown) => unknown])
   const record = await peek<T>(key)
   if (record) keep(key, edit(record.data), record.contentVersion, record.cachedAt)

@@ -11,7 +11,7 @@ import { render } from '../../core/page/render.ts'
 import { latest, pinAccount } from '../../core/pin.ts'
 import { row } from '../../core/routes.ts'
 import { onLearningReset, state } from '../../core/state.ts'
-import { change, forget, type LoadedContent, load, ownedKey, peek } from '../../core/store/content-cache.ts'
+import { changeContent, forget, type LoadedContent, load, ownedKey, peek } from '../../core/store/content-cache.ts'
 import type { CompleteEntry } from '../../engine/complete-vocabulary.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { rememberStudyItem } from '../../learning/item-cache.ts'
@@ -55,7 +55,7 @@ export const forgetRevision = (revisionId: string) => forget(revisionKey(revisio
 
 /** Takes a correction over into the device's copy. */
 export const correctRevisionCopy = (revisionId: string, revisionItemId: string, correction: ItemCorrection) =>
-  change<RevisionContent>(revisionKey(revisionId), content => ({
+  changeContent<RevisionContent>(revisionKey(revisionId), content => ({
     ...content,
     rows: content.rows.map(item => {
       if (item.revision_item_id !== revisionItemId || item.correction_count > correction.correction_no) return item
