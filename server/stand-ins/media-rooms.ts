@@ -3,7 +3,7 @@ import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { TokenVerifier } from 'livekit-server-sdk'
 import { type WebSocket, WebSocketServer } from 'ws'
-import { ELSEWHERE, type Member, OVER, type PageMessage, type ServerMessage } from '../../src/classroom/line/peer-line.ts'
+import { ELSEWHERE, type Member, OVER, type PageMessage, type ServerMessage } from '../../src/classroom/one-machine/peer-line.ts'
 import { json, Refusal, type Reply, readCall } from '../http.ts'
 import { watchLine } from '../line.ts'
 

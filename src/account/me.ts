@@ -18,7 +18,7 @@ import { APP_THEMES } from '../core/settings/themes.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { historicalDueProgressEntries, reviewHistoryRangeLabel } from '../learning/lists.ts'
 import { entryMarkup, forgetFailure, loadRecords, needsHistory } from '../practice/vocabulary/history.ts'
-import { preloadFavoriteLibrary } from '../private_library/favourites.ts'
+import { preloadFavoriteLibrary } from '../private_library/star.ts'
 import { setGlobalDailyTarget } from '../study/plan/today.ts'
 import { cachedHomeFirstFrame } from './home.ts'
 

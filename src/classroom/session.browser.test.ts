@@ -10,13 +10,13 @@ import { openTestPage } from '../core/page.fixture.ts'
 import { addRoom } from '../core/rooms.ts'
 import type { Role } from '../core/routes.ts'
 import { type CloudProfile, state } from '../core/state.ts'
-import { createPeerRoom } from './line/peer-room.ts'
-import { OPEN_ELSEWHERE, openRoomClient, type RemoteParticipant, type RoomClient, type RoomEvents } from './line/room-client.ts'
+import { createPeerRoom } from './one-machine/peer-room.ts'
 import * as room from './room.ts'
+import { OPEN_ELSEWHERE, openRoomClient, type RemoteParticipant, type RoomClient, type RoomEvents } from './room-client.ts'
 import { choose, close, groupActive, inClass } from './session.ts'
 
 vi.mock('../cloud/teaching/classroom.ts', { spy: true })
-vi.mock('./line/room-client.ts', { spy: true })
+vi.mock('./room-client.ts', { spy: true })
 
 /** What the room has to tell. */
 let tell: <E extends keyof RoomEvents>(event: E, ...news: Parameters<RoomEvents[E]>) => unknown

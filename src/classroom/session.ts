@@ -16,8 +16,8 @@ import { onAccountSwitch, state } from '../core/state.ts'
 import { shareStudy } from './card/share.ts'
 import { historyMarkup, showHistory } from './history.ts'
 import { enterLesson, type Lesson, leaveLesson, openLesson, type Student } from './lesson.ts'
-import { GIVE_UP_MS, OPEN_ELSEWHERE, openRoomClient } from './line/room-client.ts'
 import { lessonRecorder } from './recording/recorder.ts'
+import { GIVE_UP_MS, OPEN_ELSEWHERE, openRoomClient } from './room-client.ts'
 import { toggleGallery } from './view.ts'
 
 /** The one class of this page: from the sheet in which it is chosen to its end. */

@@ -1,6 +1,6 @@
 import { element, html } from '../core/markup.ts'
 import type { Lesson } from './lesson.ts'
-import { isTeacher, type Participant } from './line/room-client.ts'
+import { isTeacher, type Participant } from './room-client.ts'
 
 // One tile for everybody in the room, in the order in which they came
 

@@ -3,14 +3,7 @@ import { courseVideo, hasCourseFrame, holdCourseFrame, showCourse } from './card
 import { cameraIsStuck, repairCamera } from './devices/camera.ts'
 import { playVoice, silenceTrack } from './devices/sound.ts'
 import type { Lesson } from './lesson.ts'
-import {
-  isTeacher,
-  type Participant,
-  type Publication,
-  type RemoteParticipant,
-  type RemotePublication,
-  type Track,
-} from './line/room-client.ts'
+import { isTeacher, type Participant, type Publication, type RemoteParticipant, type RemotePublication, type Track } from './room-client.ts'
 import { tileOf } from './tiles.ts'
 
 // Every picture of the class is watched: one that stands still or has gone black is taken up anew.

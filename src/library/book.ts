@@ -25,9 +25,6 @@ import {
   setLibraryStatus,
 } from '../learning/current-book.ts'
 import { dropStudySession } from '../learning/drop-session.ts'
-import { applyPublishedBookCatalog, loadPublishedBookCatalog } from './official/catalogue.ts'
-import { readVocabularyCache } from './official/device-copy.ts'
-import { loadGuestLibrary, readGuestBook } from './official/guest.ts'
 import {
   type BookContent,
   cacheStatusText,
@@ -39,7 +36,10 @@ import {
   setLibraryCacheState,
   showBook,
   showNoBook,
-} from './official/install.ts'
+} from './install.ts'
+import { applyPublishedBookCatalog, loadPublishedBookCatalog } from './official/catalogue.ts'
+import { readVocabularyCache } from './official/device-copy.ts'
+import { loadGuestLibrary, readGuestBook } from './official/guest.ts'
 import { packRows } from './official/packed-rows.ts'
 
 interface LoadOptions {

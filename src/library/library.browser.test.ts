@@ -9,10 +9,10 @@ import { type CloudProfile, clearAccountState, runLearningResets, state } from '
 import { BOOKS, libraryStatus, PHRASE_BOOKS, type PublishedBook, WORDS } from '../learning/current-book.ts'
 import { loadLibrary, selectStudyBook } from './book.ts'
 import { renderBooks } from './books-page.ts'
+import { libraryCacheState } from './install.ts'
 import { sortWordbooks } from './official/catalogue.ts'
 import { hydrateLibraryFromCache } from './official/device-copy.ts'
 import { loadGuestLibrary } from './official/guest.ts'
-import { libraryCacheState } from './official/install.ts'
 import { libraryCommands } from './page-parts.ts'
 
 vi.mock('../cloud/content.ts', { spy: true })

@@ -7,7 +7,7 @@ import { render } from '../core/page/render.ts'
 import { pinPage } from '../core/pin.ts'
 import { libraryError, libraryStatus, setLibraryStatus } from '../learning/current-book.ts'
 import { loadLibrary, updateLibrary } from './book.ts'
-import { cacheStatusText } from './official/install.ts'
+import { cacheStatusText } from './install.ts'
 
 /** What a page shows while the book in study is being read, or when that failed. */
 export function libraryUnavailableMarkup(): Markup {

@@ -9,13 +9,13 @@ import {
   setDefaultPersonalWordbook,
 } from './books.ts'
 import { favorites, getPersonalWordbookMemberships, refreshFavorites } from './favourite-lists.ts'
-import { isFavorite, toggleFavorite } from './favourites.ts'
 import { ann, eachWithLearner, elsewhere, openLibraryOf, setLine, word } from './library.fixture.ts'
 import { addWordToPersonalWordbook } from './memberships.ts'
 import { isUnsaved, openDraft, saveDraft, takeNote, writeDraft } from './note-draft.ts'
 import { getWordNote, saveWordNote } from './notes.ts'
 import { enqueue, flush } from './outbox.ts'
 import type { Favorite, WordNote } from './records.ts'
+import { isFavorite, toggleFavorite } from './star.ts'
 import * as store from './store.ts'
 
 const apple = word('apple')

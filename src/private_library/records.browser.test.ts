@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest'
 import { ask, makeAccount } from '../../tests/support/accounts.ts'
 import { favorites } from './favourite-lists.ts'
-import { preloadFavoriteLibrary } from './favourites.ts'
 import { ann, eachWithLearner, elsewhere, openLibraryOf, setLine } from './library.fixture.ts'
 import { flush } from './outbox.ts'
 import { getFavoritePractice, saveFavoritePractice, saveLocalFavoritePractice } from './practice-state.ts'
 import { isUnsent, loadWordFeedbackRecords, submitFeedback, updateFeedback } from './reports.ts'
 import { getSettings, patchSettings } from './settings.ts'
+import { preloadFavoriteLibrary } from './star.ts'
 import * as store from './store.ts'
 import { targetOf } from './target.ts'
 

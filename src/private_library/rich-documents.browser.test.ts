@@ -2,9 +2,9 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { ask, makeAccount } from '../../tests/support/accounts.ts'
 import { saveCalls } from '../cloud/save-wordbook.ts'
 import type { WordbookRequest } from '../cloud/wordbooks.ts'
-import { toggleFavorite } from './favourites.ts'
 import { eachWithLearner, setLine } from './library.fixture.ts'
 import { clearRichCache, deleteUserWordbook, getCachedRichRevision, getRichRevision, saveRichWordbook } from './rich-documents.ts'
+import { toggleFavorite } from './star.ts'
 import * as store from './store.ts'
 
 eachWithLearner()

@@ -21,8 +21,8 @@ import {
   setDefaultPersonalWordbook,
 } from './books.ts'
 import { getPersonalWordbookMemberships, getPersonalWordbooks } from './favourite-lists.ts'
+import { leaveBook } from './favourites-page.ts'
 import { addWordToPersonalWordbook } from './memberships.ts'
-import { leaveBook } from './personal-wordbooks.ts'
 import { onLibraryChange } from './store.ts'
 import { favoriteLibraryItem, type Keepable } from './target.ts'
 import { personalWordbookById } from './wordbook-view.ts'

@@ -1,5 +1,5 @@
 import type { Lesson } from '../lesson.ts'
-import { isTeacher, type Participant } from '../line/room-client.ts'
+import { isTeacher, type Participant } from '../room-client.ts'
 
 /*
  * The teacher's card as still pictures, for students whose video has not begun or has stopped. A picture goes out in messages of at most

@@ -1,5 +1,5 @@
 import type { Lesson } from '../lesson.ts'
-import type { Publication, PublishOptions } from '../line/room-client.ts'
+import type { Publication, PublishOptions } from '../room-client.ts'
 import { tileOf } from '../tiles.ts'
 import type { Watched } from '../videos.ts'
 import { controlOf, isOn, ownTrack, showDevice, wantedDevice } from './controls.ts'

@@ -1,6 +1,6 @@
 import { isAndroidClient } from '../../core/host.ts'
 import type { Lesson } from '../lesson.ts'
-import type { Publication } from '../line/room-client.ts'
+import type { Publication } from '../room-client.ts'
 import { chooseDevice, chosenDevice, controlOf, ownTrack, showDevice, wantedDevice } from './controls.ts'
 import { hearOwnVoice } from './sound.ts'
 import { classroomAudioContext, classroomVoiceTrack, preferFullEchoCancellation, voiceConstraints } from './voice.ts'

@@ -1,6 +1,6 @@
 import { android } from '../../core/host.ts'
 import type { Lesson } from '../lesson.ts'
-import type { Participant, RemoteParticipant, Track } from '../line/room-client.ts'
+import type { Participant, RemoteParticipant, Track } from '../room-client.ts'
 
 // The others' voices
 

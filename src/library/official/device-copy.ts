@@ -2,7 +2,7 @@ import { openRoom } from '../../core/rooms.ts'
 import { state } from '../../core/state.ts'
 import { bookKey, type PublicContentRecord, peek, seed } from '../../core/store/content-cache.ts'
 import { hasActiveUserWordbookStudy } from '../../learning/current-book.ts'
-import { type BookContent, chosenKey, showBook } from './install.ts'
+import { type BookContent, chosenKey, showBook } from '../install.ts'
 
 /** Where the browser's text storage kept the last book before the content database did. */
 const OLDER_COPY = 'quillora_vocab_cache_v1'

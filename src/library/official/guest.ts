@@ -6,8 +6,8 @@ import { isGuestMode } from '../../core/routes.ts'
 import { type ContentKind, onAccountSwitch, state } from '../../core/state.ts'
 import { load } from '../../core/store/content-cache.ts'
 import { catalogBooks, setBooks, setLibraryStatus, setPhraseBooks } from '../../learning/current-book.ts'
+import { isShown, libraryLoad, showGuestBook, showNoBook } from '../install.ts'
 import { sortWordbooks } from './catalogue.ts'
-import { isShown, libraryLoad, showGuestBook, showNoBook } from './install.ts'
 
 /** A file that ships with the page. Without a network the copy from the last time serves. */
 async function read<T>(name: string): Promise<T> {

@@ -15,8 +15,8 @@ import { type ActiveAssignment, wordbookAssignmentState } from '../../learning/a
 import { BOOKS, clearActiveUserWordbookStudy, libraryStatus, setLibraryStatus } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
 import { loadLibrary } from '../book.ts'
+import { isShown, libraryLoad, setLibraryCacheState, showNoBook, showUserWordbook } from '../install.ts'
 import { applyPublishedBookCatalog, loadPublishedBookCatalog } from '../official/catalogue.ts'
-import { isShown, libraryLoad, setLibraryCacheState, showNoBook, showUserWordbook } from '../official/install.ts'
 import { forgetRevision, loadRevision, type RevisionContent, readRevisionCopy, revisionKey, userWordbookItems } from './wordbook-items.ts'
 
 /** The book may not be studied any more. */

@@ -7,7 +7,7 @@ import { icon, type RoomIconName } from '../../core/page/room-icons.ts'
 import { pinPage } from '../../core/pin.ts'
 import { openedRoom } from '../../core/rooms.ts'
 import type { StudyItem } from '../../engine/types.ts'
-import { isFavorite, pendingStudyFavorite, toggleFavorite } from '../../private_library/favourites.ts'
+import { isFavorite, pendingStudyFavorite, toggleFavorite } from '../../private_library/star.ts'
 import { SCOPES, type TrainingScope } from './training.ts'
 
 /** What the pages of listening and spelling share. */

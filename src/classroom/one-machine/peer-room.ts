@@ -1,7 +1,5 @@
 import { cloud } from '../../cloud/cloud.ts'
 import { change } from '../../engine/change.ts'
-import { ELSEWHERE, type Member, openLine, type ServerMessage } from './peer-line.ts'
-import { type Link, linkTo } from './peer-link.ts'
 import {
   type LocalParticipant,
   OPEN_ELSEWHERE,
@@ -13,7 +11,9 @@ import {
   type RoomClient,
   type RoomEvents,
   type Track,
-} from './room-client.ts'
+} from '../room-client.ts'
+import { ELSEWHERE, type Member, openLine, type ServerMessage } from './peer-line.ts'
+import { type Link, linkTo } from './peer-link.ts'
 
 const LISTEN_MS = 400
 /** Louder than a quiet room. */

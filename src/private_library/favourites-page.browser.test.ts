@@ -9,11 +9,11 @@ import { addRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
 import { createPersonalWordbook, personalWordbooks } from './books.ts'
 import { refreshFavorites } from './favourite-lists.ts'
-import { favoritesLoad, isFavorite, toggleFavorite } from './favourites.ts'
 import { elsewhere, openLibraryOf, setLine, word } from './library.fixture.ts'
 import { fillList } from './long-list.ts'
 import { flush } from './outbox.ts'
 import * as room from './room.ts'
+import { favoritesLoad, isFavorite, toggleFavorite } from './star.ts'
 import { clearAccountLocalData } from './store.ts'
 
 document.addEventListener('click', handleClick)

@@ -1,5 +1,5 @@
 import { change } from '../../engine/change.ts'
-import type { PublishOptions } from './room-client.ts'
+import type { PublishOptions } from '../room-client.ts'
 
 /** What two pages tell each other by way of the server until they are connected, and when one of them begins or ends to send something. */
 export interface Signal {

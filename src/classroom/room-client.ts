@@ -105,7 +105,7 @@ export function isTeacher({ metadata }: Participant): boolean {
 
 /** The client for the address that the backend has named. One without a host is of the backend's own rooms. */
 export async function openRoomClient(url: string): Promise<RoomClient> {
-  if (url.startsWith('/')) return (await import('./peer-room.ts')).createPeerRoom()
+  if (url.startsWith('/')) return (await import('./one-machine/peer-room.ts')).createPeerRoom()
   const { Room } = await import('livekit-client')
   return new Room({
     adaptiveStream: false,

@@ -1,5 +1,5 @@
+import { GIVE_UP_MS } from '../room-client.ts'
 import type { Signal } from './peer-link.ts'
-import { GIVE_UP_MS } from './room-client.ts'
 
 export interface Member {
   /** Of one connection: who comes back has another. */

@@ -1,11 +1,11 @@
-import type { PhraseBookRow, WordbookRow } from '../../cloud/content-rows.ts'
-import { latest } from '../../core/pin.ts'
-import { isGuestMode } from '../../core/routes.ts'
-import { type ContentKind, onAccountSwitch, state } from '../../core/state.ts'
-import { bookKey, type PublicContentRecord } from '../../core/store/content-cache.ts'
-import { saveState } from '../../core/store/save.ts'
-import { normalizeStudyItemDisplayIpa } from '../../engine/ipa.ts'
-import type { StudyItem } from '../../engine/types.ts'
+import type { PhraseBookRow, WordbookRow } from '../cloud/content-rows.ts'
+import { latest } from '../core/pin.ts'
+import { isGuestMode } from '../core/routes.ts'
+import { type ContentKind, onAccountSwitch, state } from '../core/state.ts'
+import { bookKey, type PublicContentRecord } from '../core/store/content-cache.ts'
+import { saveState } from '../core/store/save.ts'
+import { normalizeStudyItemDisplayIpa } from '../engine/ipa.ts'
+import type { StudyItem } from '../engine/types.ts'
 import {
   BOOKS,
   currentBook,
@@ -19,11 +19,11 @@ import {
   setStudyItems,
   WORDS,
   wordContentVersion,
-} from '../../learning/current-book.ts'
-import { cacheStudyItems } from '../../learning/item-cache.ts'
-import { reconcileProgressWithWords } from '../../learning/progress.ts'
-import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
-import { type PackedRows, packRows, sameRows, unpackRows } from './packed-rows.ts'
+} from '../learning/current-book.ts'
+import { cacheStudyItems } from '../learning/item-cache.ts'
+import { reconcileProgressWithWords } from '../learning/progress.ts'
+import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../learning/study-items.ts'
+import { type PackedRows, packRows, sameRows, unpackRows } from './official/packed-rows.ts'
 
 type WordRow = Parameters<typeof wordStudyItemFromRow>[0]
 type PhraseRow = Parameters<typeof phraseStudyItemFromRow>[0]
