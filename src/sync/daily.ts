@@ -24,7 +24,7 @@ import { isoTime } from '../engine/progress-rows.ts'
 import { addStudyDays, studyDayStart, timestampOf } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { progressSummary, type StageCounts } from '../learning/counts.ts'
-import { dailyRecord } from '../learning/daily-record.ts'
+import { dailyRecord, readDailyRecord } from '../learning/daily-record.ts'
 import { progressRecords } from '../learning/roster.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { learningTaskOn } from '../study/learning-task.ts'
@@ -116,14 +116,21 @@ export function mergeRemoteUserWordbookStudyTime(rows: readonly WordbookTimeRow[
 /** How many words the learner has at each stage, own entries among them. */
 export const wordStages = (): StageCounts => progressSummary(progressRecords().filter(({ identity }) => identity.contentType !== 'phrase'))
 
+/** How many new items a day asks for without a teacher's word book. */
+const ownTargetOn = (day: StudyDay) => state.dailyPlans[day] || ownTarget(day, learningTaskOn(day))
+
+/** Before a day is sent: the present one is counted anew. */
+export function settleDay(day: StudyDay) {
+  if (day !== currentStudyDay()) return
+  const record = dailyRecord(day)
+  reconcileDailyRecord(day, record)
+  noteAskedTarget(record, day, ownTargetOn(day))
+}
+
 /** A day as the backend gets it. `stages` counts all words of the learner. */
 export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow {
-  const record = dailyRecord(day)
-  const own = state.dailyPlans[day] || ownTarget(day, learningTaskOn(day))
-  if (day === currentStudyDay()) {
-    reconcileDailyRecord(day, record)
-    noteAskedTarget(record, day, own)
-  }
+  const record = readDailyRecord(day)
+  const own = ownTargetOn(day)
   return {
     study_date: day,
     // The learner's other devices take over what was planned.

@@ -13,7 +13,7 @@ import { dailyRecord } from '../learning/daily-record.ts'
 import { adoptOtherPages } from '../study/local-state.ts'
 import { releaseOwnEntries, sendAnswers } from './answers.ts'
 import { syncWordLearningBatch } from './batch.ts'
-import { clearDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
+import { clearDay, settleDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
 import { reconcileCloudLearningHistoryReset } from './history-reset.ts'
 import { markToSend, type UnsentContentMark, upsertMarks } from './marks.ts'
 import { hasSyncableCloudChanges, isDataRefusal, sendAccepted } from './outbox.ts'
@@ -163,6 +163,7 @@ async function sendDays(run: SyncRun) {
       const marker = unsentMark('daily', day)
       if (marker === undefined) break
       again = Boolean(dailyRecord(day).syncV1?.batch)
+      settleDay(day)
       try {
         await run.after(syncDailyIncrement(run.ownerId, day, studyDailyRow(day, stages), run.isCurrent, run.options))
         clearDay(day, marker)

@@ -14,7 +14,7 @@ import { hasPending, prepareBatch } from '../engine/daily-sync.ts'
 import { timestampOf } from '../engine/study-day.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { waitingAnswers } from './answers.ts'
-import { persistDailySyncState, studyDailyRow, wordStages } from './daily.ts'
+import { persistDailySyncState, settleDay, studyDailyRow, wordStages } from './daily.ts'
 import { markToSend, upsertMarks } from './marks.ts'
 import { hasSyncableCloudChanges } from './outbox.ts'
 import { submitUnmatchedLearningEvent, toCloudProgressRow } from './progress-rows.ts'
@@ -37,6 +37,7 @@ export async function sendLast(sessionIdentity: SessionIdentity): Promise<void> 
   const settings = settingsRow(changed)
   const stages = wordStages()
   const days = waitingKeys('daily').map(day => {
+    settleDay(day)
     const [record, snapshot] = [dailyRecord(day), studyDailyRow(day, stages)]
     const next = () => prepareBatch(record, { day, snapshot, resetAt }, () => crypto.randomUUID())
     return { day, record, batch: next(), next }

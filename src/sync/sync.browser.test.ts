@@ -31,7 +31,7 @@ import { hydrateLocalLearningState } from '../study/local-state.ts'
 import { toggleManualMaster } from '../study/mastery.ts'
 import { newToday, setTodayTarget, todayTarget } from '../study/plan/today.ts'
 import { recordAnswer } from './answers.fixture.ts'
-import { mergeRemoteDaily, studyDailyRow, wordStages } from './daily.ts'
+import { mergeRemoteDaily, settleDay, studyDailyRow, wordStages } from './daily.ts'
 import { flushCloudSync } from './flush.ts'
 import { sendLast } from './last.ts'
 import { mergeRemoteMarks } from './marks.ts'
@@ -82,6 +82,12 @@ async function answeredHereAndElsewhere() {
   const clocks = { client_state_updated_at: iso(clock), state_clocks: [clock] }
   await ask(account, '/rest/v1/user_word_progress', { body: { ...row, ...clocks } })
   return { account, clock }
+}
+
+/** The day as it would be sent now. */
+function rowToSend(day: string) {
+  settleDay(day)
+  return studyDailyRow(day, wordStages())
 }
 
 const stored = <Row = Record<string, unknown>>(account: Account, table: string) =>
@@ -444,14 +450,14 @@ it("tells of the day's target as a teacher's task has it, and takes over only wh
   state.library.selectedBookCode = 'cet4'
   const task = { ...learningTask, book_id: 'id-cet4', daily_new_words: 12, start_date: day, due_date: day }
   state.ui.learningTask = { ...task, teacher: null, takenUp: day }
-  expect(studyDailyRow(day, wordStages()).target_new).toBe(12)
+  expect(rowToSend(day).target_new).toBe(12)
   // Also while the learner studies something beside it.
   Object.assign(state.library, { activeUserWordbookId: 'own', activeUserOwnerId: learningStoreOwnerId() })
-  expect([currentBookTitle(), studyDailyRow(day, wordStages()).target_new]).toEqual(['我的词书', 12])
+  expect([currentBookTitle(), rowToSend(day).target_new]).toEqual(['我的词书', 12])
   // A teacher's word book of which nothing new was learnt on the day.
   const assignment = { student_id: undefined, revision_id: 'r', status: 'active', start_date: day, due_date: null, daily_new_words: 10 }
   Object.assign(state.library, { activeUserRevisionId: 'r', activeUserAssignment: assignment })
-  expect(studyDailyRow(day, wordStages()).target_new).toBe(10)
+  expect(rowToSend(day).target_new).toBe(10)
   clearActiveUserWordbookStudy()
   const row = { user_id: '', study_date: day, target_new: 30, client_state_updated_at: iso(Date.now() + 1000) }
   mergeRemoteDaily([{ ...row, planned_at: null }])
@@ -481,7 +487,7 @@ it.each([
   const day = { study_date: currentStudyDay(), new_words: 3, updated_at: iso(now) }
   mergeHistoryAtOnce({ whole: true, words: [known], phrases: [], unmatched: [], times: [], marks: { words: [mark] }, days: [day] } as never)
   state.ui.lastFullSyncAt = now
-  expect([newToday().count, studyDailyRow(currentStudyDay(), wordStages()).new_words]).toEqual([count, count])
+  expect([newToday().count, rowToSend(currentStudyDay()).new_words]).toEqual([count, count])
 })
 
 it('sends what an account leaves behind when it signs out, and counts it once should it come back', async () => {
@@ -576,7 +582,7 @@ it('counts once what it could not store as being sent, and another page has sent
 
   const day = currentStudyDay()
   const other = (await hydrate(account.id)).activity[day]
-  const batch = prepareBatch(other, { day, snapshot: studyDailyRow(day, wordStages()) }, () => crypto.randomUUID())
+  const batch = prepareBatch(other, { day, snapshot: rowToSend(day) }, () => crypto.randomUUID())
   acknowledgeBatch(other, batch, await applyDailyIncrement(batch, {}))
   state.activity[day] = takeDay(account.id, day, dailyRecord(day), other)
   await flushCloudSync()
