@@ -1,6 +1,7 @@
 import { beforeAll, describe, expect, it, vi } from 'vitest'
 import { ask, makeAccount } from '../../tests/support/accounts.ts'
 import type { DailyIncrementBatch } from '../engine/daily-sync.ts'
+import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { LearningEvent } from '../engine/types.ts'
 import { deleteMyAccount, requestEmailChange, updateDisplayName, updatePassword, uploadAvatar } from './account.ts'
 import { signInAs } from './cloud.fixture.ts'
@@ -27,7 +28,6 @@ import {
   insertEvents,
   upsertLearningEvents,
   upsertPhraseLearningEvents,
-  voidLearningEvent,
 } from './learning/events.ts'
 import {
   getLearningHistoryReset,
@@ -51,7 +51,7 @@ import {
   respondToTeacherInvitation,
   unlinkTeacherStudent,
 } from './teaching/students.ts'
-import { createLearningTask, getCurrentLearningTask, updateLearningTaskStatus } from './teaching/tasks.ts'
+import { createLearningTask, getLearningTasksForStudent, taskOn, updateLearningTaskStatus } from './teaching/tasks.ts'
 
 const time = (minute: number) => new Date(Date.UTC(2026, 2, 31, 10, minute)).toISOString()
 
@@ -216,7 +216,7 @@ describe('learning', () => {
     expect(history.map(event => event.event_id).sort()).toEqual([plain.event_id, looked.event_id].sort())
     const period = await getLearningHistoryByPeriod(time(5), time(6))
     expect([period.events.words.length, period.events.phrases.length]).toEqual([2, 1])
-    await voidLearningEvent(plain.event_id)
+    await cloud.rest(`learning_events?event_id=eq.${plain.event_id}`, { method: 'PATCH', body: { voided_at: time(9) } })
     expect((await getLearningHistoryByPeriod(time(5), time(6))).events.words).toHaveLength(1)
   })
 
@@ -301,6 +301,7 @@ it('connects a teacher and a student, who gets a task', async () => {
 
   const [book] = await getPublishedWordbooks()
   const plan = { student_id: student.id, book_id: book.id, daily_new_words: 12, start_date: '2020-01-01', due_date: '2099-01-01' }
+  const currentTask = async () => taskOn(await getLearningTasksForStudent(student.id), getCurrentStudyDay())
   const give = () => createLearningTask({ ...plan, note: `${'每'.repeat(499)}😀每` })
   const [task] = await give()
   // The answer was lost, and the teacher tries again.
@@ -310,11 +311,11 @@ it('connects a teacher and a student, who gets a task', async () => {
   expect(again.id).not.toBe(task.id)
   for (const { id } of [other, again]) await updateLearningTaskStatus(id, 'cancelled')
   signInAs(student)
-  expect(await getCurrentLearningTask(student.id)).toMatchObject({ id: task.id, review_mode: 'auto', note: `${'每'.repeat(499)}😀` })
+  expect(await currentTask()).toMatchObject({ id: task.id, review_mode: 'auto', note: `${'每'.repeat(499)}😀` })
   signInAs(teacher)
   await updateLearningTaskStatus(task.id, 'cancelled')
   signInAs(student)
-  expect(await getCurrentLearningTask(student.id)).toBeNull()
+  expect(await currentTask()).toBeNull()
   signInAs(teacher)
   expect(await getRecentLearningRecords(student.id)).toEqual([])
   signInAs(student)

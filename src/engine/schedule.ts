@@ -1,5 +1,5 @@
 import { day0Passed, normalizeProgress } from './progress.ts'
-import { addStudyDays, getCurrentStudyDay, studyDayOf, studyDaySpan, studyDayStart } from './study-day.ts'
+import { addStudyDays, studyDayOf, studyDaySpan, studyDayStart } from './study-day.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyDay } from './types.ts'
 
 /** What a study day asks: the reviews that are due, and its new items. */
@@ -14,12 +14,6 @@ const awaitsFirstReview = (progress: ProgressEntry) =>
 export function dueSince(progress: ProgressEntry): number {
   const scheduled = progress.nextDue ?? 0
   return awaitsFirstReview(progress) ? Math.max(scheduled, studyDayStart(addStudyDays(progress.firstStudied, 1))) : scheduled
-}
-
-/** The study day on which a normalised entry is due; none when it never is. */
-export function reviewDueStudyDay(progress: ProgressEntry): StudyDay | null {
-  const since = dueSince(progress)
-  return since ? getCurrentStudyDay(since) : null
 }
 
 /** The test whether a normalised entry is due on a study day. For whole lists: it works out the day once. */

@@ -67,7 +67,6 @@ export function progressIdentity(key: string, progress: ProgressEntry | null | u
 }
 
 export const stageOf = (item: KnownItem): MasteryStage => (isManualMastered(item) ? 'mastered' : deriveMasteryStage(progressFor(item)))
-export const hasStudied = (item: KnownItem): boolean => Boolean(progressFor(item)?.firstStudied)
 
 /** Content of a user word book, which belongs to its owner alone. */
 export const isPrivateStudyContent = ({ contentType, userEntryId, userWordbookId }: StudyItem): boolean =>

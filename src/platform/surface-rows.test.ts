@@ -1,7 +1,14 @@
 import { beforeEach, expect, it } from 'vitest'
 import { defaultState, replaceState, state } from '../core/state.ts'
 import type { StudyItem } from '../engine/types.ts'
-import { type LearningSurfaceRow, learningSurfaceContentFingerprint, learningSurfaceIpa, learningSurfaceQueue } from './surface-rows.ts'
+import {
+  fingerprintFrom,
+  fingerprintText,
+  type LearningSurfaceRow,
+  learningSurfaceIpa,
+  learningSurfaceQueue,
+  NO_ROWS,
+} from './surface-rows.ts'
 
 beforeEach(() => replaceState(defaultState()))
 
@@ -50,8 +57,9 @@ it('tells content apart by its fingerprint, and not by what was learned', () => 
     dueAt: 0,
     privateContent: false,
   }
-  expect(learningSurfaceContentFingerprint([])).toBe('ztntfp')
-  expect(learningSurfaceContentFingerprint([row])).toBe('89muzn')
-  expect(learningSurfaceContentFingerprint([{ ...row, dueAt: 5 }])).toBe('89muzn')
-  expect(learningSurfaceContentFingerprint([{ ...row, privateContent: true }])).not.toBe('89muzn')
+  const fingerprint = (rows: readonly LearningSurfaceRow[]) => fingerprintText(fingerprintFrom(NO_ROWS, rows))
+  expect(fingerprint([])).toBe('ztntfp')
+  expect(fingerprint([row])).toBe('89muzn')
+  expect(fingerprint([{ ...row, dueAt: 5 }])).toBe('89muzn')
+  expect(fingerprint([{ ...row, privateContent: true }])).not.toBe('89muzn')
 })

@@ -77,5 +77,3 @@ export function fingerprintFrom(before: number, rows: readonly LearningSurfaceRo
 }
 export const NO_ROWS = 2166136261
 export const fingerprintText = (hash: number) => (hash >>> 0).toString(36)
-
-export const learningSurfaceContentFingerprint = (rows: readonly LearningSurfaceRow[]) => fingerprintText(fingerprintFrom(NO_ROWS, rows))

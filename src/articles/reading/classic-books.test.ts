@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { displayTitle, readingContent } from './classic-books.ts'
+import { displayTitle } from './classic-books.ts'
 
 test('a chapter is called by its name, not by its number', () => {
   const cases: [string, number, string][] = [
@@ -18,9 +18,4 @@ test('a chapter is called by its name, not by its number', () => {
     ['', 4, '正文 5'],
   ]
   for (const [title, index, shown] of cases) expect([title, displayTitle({ title }, index)]).toEqual([title, shown])
-})
-
-test('a heading at the beginning of the text is not shown twice', () => {
-  expect(readingContent({ content: 'Chapter One\n\nHere.', bodyHeading: 'Chapter One' })).toBe('Here.')
-  expect(readingContent({ content: 'Chapter OneX', bodyHeading: 'Chapter One' })).toBe('Chapter OneX')
 })

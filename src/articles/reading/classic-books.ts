@@ -82,9 +82,3 @@ const numberIn = (heading: string) => readNumeral(/(\w+)\W*$/.exec(heading)?.[1]
 /** What a chapter is called in lists and above its text; `index` counts from 0. */
 export const displayTitle = ({ displayTitle, title }: { displayTitle?: string; title?: string }, index = 0): string =>
   oneLine(displayTitle) || cleanTitle(title ?? '', index + 1) || `正文 ${numberIn(title ?? '') || index + 1}`
-
-/** A chapter's text without the heading that a book may begin it with. */
-export function readingContent({ content, bodyHeading }: { content: string; bodyHeading?: string }): string {
-  const rest = bodyHeading && content.startsWith(bodyHeading) ? content.slice(bodyHeading.length) : null
-  return rest !== null && /^(?:\s|$)/.test(rest) ? rest.trimStart() : content
-}

@@ -228,18 +228,6 @@ export function assistantGenerate(request: GenerationInput, options: CallOptions
 
 export const getAssistantQuota = (options?: CallOptions) => cloud.rpc<AssistantQuota>('get_ai_assistant_quota', {}, options)
 
-export interface AssistantConfig {
-  enabled: boolean
-  /** What one account may use in a day; null: no limit. */
-  dailyTokenLimit?: number | null
-}
-
-export const adminGetAssistantConfig = (options?: CallOptions) => cloud.rpc('admin_get_ai_assistant_config', {}, options)
-
-export function adminSaveAssistantConfig({ enabled, dailyTokenLimit = null }: AssistantConfig, options?: CallOptions) {
-  return cloud.rpc('admin_save_ai_assistant_config', { p_enabled: enabled === true, p_daily_token_limit: dailyTokenLimit }, options)
-}
-
 // Words
 
 export const getWordDistinctionQuota = (options?: CallOptions) =>

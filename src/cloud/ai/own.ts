@@ -175,11 +175,6 @@ export async function migrateLegacyLocalAiProviderConfig(): Promise<boolean> {
   return true
 }
 
-/** Whether stories are written by the own provider; without one nothing changes. */
-export async function setLocalAiProviderDefault(isDefault: boolean): Promise<void> {
-  if (requireAccess().config) await saveLocalAiProviderConfig({ useLocal: isDefault, route: isDefault ? 'custom' : 'official' })
-}
-
 /** Asks the provider for a word, with what the form holds laid over what is stored. Saves nothing. */
 export async function testLocalAiProvider(draft: LocalAiProviderDraft): Promise<DirectAnswer> {
   const sessionIdentity = cloud.sessionIdentity()

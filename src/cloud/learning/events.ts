@@ -93,21 +93,6 @@ async function insert(table: string, key: string, example: object, events: reado
   await cloud.rest(at`${table}?on_conflict=${key}`, { method: 'POST', prefer: KEEP_FIRST, body, sessionIdentity })
 }
 
-export function voidLearningEvent(eventId: string) {
-  return voidEvent('learning_events', eventId)
-}
-
-export function voidPhraseLearningEvent(eventId: string) {
-  return voidEvent('phrase_learning_events', eventId)
-}
-
-async function voidEvent(table: string, eventId: string) {
-  if (!eventId) return
-  const now = new Date().toISOString()
-  const body = { voided_at: now, updated_at: now }
-  await cloud.rest(at`${table}?event_id=eq.${eventId}`, { method: 'PATCH', prefer: 'return=minimal', body })
-}
-
 /** Answers on official words, voided ones included. */
 export async function getLearningEventsHistory(
   userId: string,

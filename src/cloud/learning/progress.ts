@@ -151,13 +151,3 @@ export async function getOwnUserWordbookStudyTime(): Promise<rows.WordbookTimeRo
   const path = select('user_wordbook_study_time', rows.wordbookTime) + at`&user_id=eq.${user.id}&order=study_date,wordbook_id`
   return cloud.pagedRest(path, 500, { sessionIdentity })
 }
-
-export function upsertUserWordbookStudyTime(wordbookId: string, day: string, seconds: number, phraseSeconds: number, updatedAt: number) {
-  return cloud.rpc('upsert_user_wordbook_study_time', {
-    p_wordbook_id: wordbookId,
-    p_study_date: day,
-    p_study_seconds: seconds,
-    p_phrase_study_seconds: phraseSeconds,
-    p_updated_at: new Date(updatedAt).toISOString(),
-  })
-}

@@ -209,14 +209,6 @@ export async function unlinkTeacherStudent(studentId: string) {
   return cloud.rpc('unlink_teacher_student', { p_student_id: studentId })
 }
 
-export async function setMyRole(role: 'student' | 'teacher'): Promise<typeof rows.profile> {
-  if (role !== 'student' && role !== 'teacher') throw new AppError('请选择学生或教师')
-  const sessionIdentity = cloud.sessionIdentity()
-  const saved = await cloud.rpc<typeof rows.profile>('set_my_role', { p_role: role }, { sessionIdentity })
-  if (saved?.id !== sessionIdentity.userId) throw new AppError('身份保存失败')
-  return saved
-}
-
 /** Every student who is taught, and by whom. */
 export const getAllAssignments = (): Promise<rows.TeachingLink[]> =>
   cloud.pagedRest(`${select('teacher_student_assignments', rows.teachingLink)}&order=assigned_at.desc,student_id`)

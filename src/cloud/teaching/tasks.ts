@@ -1,4 +1,3 @@
-import { getCurrentStudyDay } from '../../engine/study-day.ts'
 import { cloud } from '../cloud.ts'
 import { AppError } from '../errors.ts'
 import { at, select } from '../rest.ts'
@@ -28,9 +27,6 @@ export async function getLearningTask(id: string): Promise<rows.LearningTaskRow 
 /** Of tasks, the newest first, the one that counts on a study day, or the newest of those that count until another one. */
 export const taskOn = <Task extends rows.LearningTaskRow>(tasks: readonly Task[], day: string, last = day): Task | null =>
   tasks.find(task => task.status === 'active' && task.start_date <= last && task.due_date >= day) ?? null
-
-export const getCurrentLearningTask = async (studentId: string): Promise<rows.LearningTaskRow | null> =>
-  taskOn(await getLearningTasksForStudent(studentId), getCurrentStudyDay())
 
 /**
  * The same task isn't given twice: the answer to the first request may have been lost. One that another has replaced on any of its
