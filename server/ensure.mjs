@@ -15,7 +15,7 @@ export function ensureNode(version = process.versions.node) {
 }
 
 /** Whether every package of package-lock.json is installed in its version. */
-export function packagesAreInstalled() {
+function packagesAreInstalled() {
   try {
     const installed = read('node_modules/.package-lock.json').packages
     return Object.entries(read('package-lock.json').packages).every(([path, wanted]) => {

@@ -12,7 +12,7 @@ export default () => JSON.stringify(materialIndex(readTables(), correctDictionar
  * The words and phrases that are found in a learner's reading, those of our books first, and the forms in which they occur there. The
  * lists are as short as the matcher can read them.
  */
-export function materialIndex(tables: Tables, dictionary: readonly DictionaryEntry[], names: readonly DictionaryEntry[] = []) {
+function materialIndex(tables: Tables, dictionary: readonly DictionaryEntry[], names: readonly DictionaryEntry[] = []) {
   const { words: all, phrases, spellings, forms } = lexicon(tables, dictionary)
   // Whoever is called John in a text has nothing to do with “john”.
   for (const { word, us, meanings } of names) {

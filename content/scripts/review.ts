@@ -78,7 +78,7 @@ function withoutPhrases(book: Book): string[] {
 }
 
 /** What is often wrong with an entry, and sometimes right. */
-export function doubts(books: readonly Book[]): string[] {
+function doubts(books: readonly Book[]): string[] {
   const found: string[] = []
   const entries = entriesOf(books)
   const known = new Map<string, string>()

@@ -316,7 +316,7 @@ function addWordBook(tables: Tables, book: Book, sort_order: number, words: Map<
 }
 
 /** The book's own order, with the members of a word family brought together where the first of them stands. */
-export function studySequence(entries: Entry[]): Entry[] {
+function studySequence(entries: Entry[]): Entry[] {
   const byKey = new Map(entries.map(entry => [keyOf(entry.text), entry]))
   const family = new Map<Entry, Set<Entry>>(entries.map(entry => [entry, new Set()]))
   for (const entry of entries) {

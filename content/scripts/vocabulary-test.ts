@@ -14,7 +14,7 @@ export function correctTestItems(): Row[] {
 const WRONG = 4
 const chinese = /^[\p{Script=Han}]+$/u
 
-export function readTestItems(text: string): { items: Row[]; faults: Fault[] } {
+function readTestItems(text: string): { items: Row[]; faults: Fault[] } {
   const items: Row[] = []
   const faults: Fault[] = []
   const seen = new Set<string>()

@@ -18,7 +18,7 @@ async function signedInUser(identity: SessionIdentity): Promise<AuthUser> {
 }
 
 /** Changes columns of the own profile, and gives all of them. `failure` is what people are told when there is none. */
-export async function saveProfile(
+async function saveProfile(
   changes: Partial<typeof rows.profile>,
   failure: string,
   sessionIdentity = cloud.sessionIdentity(),

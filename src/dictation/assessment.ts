@@ -8,7 +8,7 @@ import { compact, normalizeCreatedAt } from './paper.ts'
 export const ERROR_TYPES = { spelling: '拼写错误', forgotten: '没想起', confused: '容易混淆', omitted: '漏写', other: '其他' } as const
 export type ErrorType = keyof typeof ERROR_TYPES
 
-export const isErrorType = (type: unknown): type is ErrorType => typeof type === 'string' && Object.hasOwn(ERROR_TYPES, type)
+const isErrorType = (type: unknown): type is ErrorType => typeof type === 'string' && Object.hasOwn(ERROR_TYPES, type)
 export const errorLabel = (type: unknown) => ERROR_TYPES[isErrorType(type) ? type : 'other']
 
 export interface AnswerItem {

@@ -15,8 +15,7 @@ import { buildTeachingGuide } from './teaching-guide.ts'
 
 /** What is exported without the backend. */
 
-export const exportFileName = (range: RangeKind, ending: 'pdf' | 'csv') =>
-  `Quillora_${dictationBookCode()}_${range}_${localDateKey()}.${ending}`
+const exportFileName = (range: RangeKind, ending: 'pdf' | 'csv') => `Quillora_${dictationBookCode()}_${range}_${localDateKey()}.${ending}`
 
 export interface PaperExport {
   fileName: string

@@ -11,7 +11,7 @@ const awaitsFirstReview = (progress: ProgressEntry) =>
   Boolean(progress.firstStudied) && day0Passed(progress) && progress.reviewStage === 0 && !progress.actualReviewedAt
 
 /** The moment from which a normalised entry is due; 0 when it never is. */
-export function dueSince(progress: ProgressEntry): number {
+function dueSince(progress: ProgressEntry): number {
   const scheduled = progress.nextDue ?? 0
   return awaitsFirstReview(progress) ? Math.max(scheduled, studyDayStart(addStudyDays(progress.firstStudied, 1))) : scheduled
 }

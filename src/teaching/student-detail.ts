@@ -108,7 +108,7 @@ function linksMarkup({ profile, weakItems }: StudentDashboard) {
 /** So many of the latest are shown, and every one that still runs. */
 const SHOWN_TASKS = 6
 
-export function tasksMarkup(data: Pick<StudentDashboard, 'tasks' | 'assignedWordbooks' | keyof Today>): Markup | false {
+function tasksMarkup(data: Pick<StudentDashboard, 'tasks' | 'assignedWordbooks' | keyof Today>): Markup | false {
   const { tasks, assignedWordbooks } = data
   if (tasks.length === 0 && assignedWordbooks.length > 0) return false
   const running = (task: LearningTaskRow) => effectiveTaskStatus(task) === 'active'

@@ -152,7 +152,7 @@ export interface Section {
 }
 
 /** What stands before the first heading. */
-export const PREFACE = '前言'
+const PREFACE = '前言'
 
 /** Chapter numbers have to rise; some may be missing. */
 export function checkNumbers(sections: readonly Pick<Section, 'title' | 'number'>[], name: TextName) {

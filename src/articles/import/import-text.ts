@@ -32,7 +32,7 @@ export interface ParseOptions {
 }
 
 /** The first line of a text that gives each sentence with its translation. */
-export const BILINGUAL_HEADER = '#!quillora-bilingual-v1'
+const BILINGUAL_HEADER = '#!quillora-bilingual-v1'
 export const isBilingualFormat = (text: string) => text.split('\n', 1)[0] === BILINGUAL_HEADER
 
 /** Takes a text apart: sentence by sentence, both languages mixed, or plain with a translation of its own. */

@@ -92,7 +92,7 @@ export function appendReceipt(run: TaskRun, { id, name, operationId }: CallRecei
 const comparable = (result: unknown) =>
   JSON.stringify(result, (name, value) => (name === 'ref' || name === 'visibleMessageId' ? undefined : value))
 
-export function checkRepeatedReading(run: TaskRun, { name, fingerprint, readOnly }: CallReceipt) {
+function checkRepeatedReading(run: TaskRun, { name, fingerprint, readOnly }: CallReceipt) {
   if (!readOnly && name !== 'open_page') return
   let seen: string[] = []
   for (const { receipt, content } of run.messages) {

@@ -16,7 +16,7 @@ export interface Card {
   box: Box | null
   tab: string
 }
-export const NO_CARD: Card = { key: '', element: null, box: null, tab: '' }
+const NO_CARD: Card = { key: '', element: null, box: null, tab: '' }
 export let card = NO_CARD
 
 /** The class that sees it. */

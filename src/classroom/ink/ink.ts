@@ -91,7 +91,7 @@ export const inPart = ({ x, y, across, down }: Layout, point: Point): [number, n
 // Notes
 
 export const FONT = (size: number) => `600 ${size}px "Microsoft YaHei", sans-serif`
-export const lineHeightOf = (size: number) => Math.round(size * 1.35)
+const lineHeightOf = (size: number) => Math.round(size * 1.35)
 
 /** How wide a text is in the font of notes. */
 export type Measure = (text: string, size: number) => number

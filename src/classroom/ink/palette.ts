@@ -8,7 +8,7 @@ export function takeUp(tool: typeof writing) {
   writing = tool
 }
 
-export const BLACK = '#111111'
+const BLACK = '#111111'
 const SIZES = { least: 12, most: 96, first: 20 }
 
 /** None: the eraser. */

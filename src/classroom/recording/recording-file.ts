@@ -4,7 +4,7 @@ import { android, isAndroidClient } from '../../core/host.ts'
 import { two } from '../../core/page/display.ts'
 
 /** Named for the moment at which the recording began. */
-export function recordingName(started: number, type: string): string {
+function recordingName(started: number, type: string): string {
   const at = new Date(started)
   const parts = [at.getMonth() + 1, at.getDate(), at.getHours(), at.getMinutes(), at.getSeconds()]
   const thousandths = String(at.getMilliseconds()).padStart(3, '0')

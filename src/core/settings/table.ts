@@ -13,8 +13,6 @@ import {
 } from './choices.ts'
 import { APP_THEMES, type ThemeKey } from './themes.ts'
 
-/** A saved copy of the settings, or a row of the backend. */
-
 export interface Setting<Value> {
   default: Value
   /** The valid value in whatever was typed or stored, or nothing. `copy`: all that was stored with it. */

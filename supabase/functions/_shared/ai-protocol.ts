@@ -97,7 +97,7 @@ function withSystemInside(messages: readonly AiMessage[]): AiMessage[] {
   return [{ ...first, content: [{ type: 'text', text: `${system}\n\n`, again: true }, ...content] }, ...others]
 }
 
-export function aiBody(format: AiFormat, request: AiRequest, manner: AiManner = {}): Fields {
+function aiBody(format: AiFormat, request: AiRequest, manner: AiManner = {}): Fields {
   const { model, messages, temperature = 0.7, maxTokens = 6000, minimal } = request
   const said = (manner.system === false ? withSystemInside(messages) : messages).flatMap(({ role, content }) =>
     content.length ? [{ role: role === 'system' || role === 'assistant' ? role : 'user', content }] : [],

@@ -46,7 +46,7 @@ export class ProviderFault extends Refusal {
   }
 }
 
-export const NO_TOKENS: AiTokens = { input: 0, cached: 0, output: 0 }
+const NO_TOKENS: AiTokens = { input: 0, cached: 0, output: 0 }
 /** No answer is longer by far: what comes after it is not read. */
 const LARGEST_ANSWER = 4 * 1024 * 1024
 const LARGEST_REFUSAL = 64 * 1024

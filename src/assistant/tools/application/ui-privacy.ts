@@ -73,7 +73,7 @@ const PRIVATE_INPUTS = 'input:is([type="password"], [type="file"], [autocomplete
 const PRIVATE_LABEL =
   /api[\s_-]*key|access[\s_-]*token|refresh[\s_-]*token|secret|password|credential|authorization|密钥|口令|密码|验证码|访问令牌|认证令牌/i
 
-export const HIDDEN = '[已隐藏]'
+const HIDDEN = '[已隐藏]'
 const SECRETS: [RegExp, string][] = [
   // Keys of outside tools, and what opens a paper's answers.
   [/\b(?:ql_)?[0-9a-f]{64}\b/g, HIDDEN],
