@@ -4,7 +4,7 @@ import '../app/features.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
-import { openContentDatabase, withContentStore } from '../core/store/content-cache.ts'
+import { withContentStore } from '../core/store/content-cache.ts'
 import { hydrate, mergeSnapshot } from '../core/store/learning-store.ts'
 import { webLearningWritesSettled } from '../core/store/persist.ts'
 import { normalizeProgress } from '../engine/progress.ts'
@@ -84,9 +84,10 @@ it('leaves nothing either where the profile arrives while another tab tells of t
 })
 
 it('tells of a step that failed after it has done the others', async () => {
-  const database = await openContentDatabase()
-  vi.spyOn(database!, 'transaction').mockImplementation(() => {
-    throw new Error('本机缓存清理失败')
+  const { transaction } = IDBDatabase.prototype
+  vi.spyOn(IDBDatabase.prototype, 'transaction').mockImplementation(function (this: IDBDatabase, stores, ...options) {
+    if (String(stores) === 'study_items') throw new Error('本机缓存清理失败')
+    return transaction.call(this, stores, ...options)
   })
   await expect(finishDeletedAccount('ann')).rejects.toThrow('本机缓存清理失败')
   expect((await hydrate('ann')).progress).toEqual({})

@@ -5,7 +5,7 @@ import { render } from '../core/page/render.ts'
 import { openRoom } from '../core/rooms.ts'
 import { deleteAudio } from '../core/sound/audio-cache.ts'
 import { state } from '../core/state.ts'
-import { forgetOwned, openContentDatabase } from '../core/store/content-cache.ts'
+import { contentDatabase, forgetOwned } from '../core/store/content-cache.ts'
 import { webLearningStoreAvailable } from '../core/store/learning-database.ts'
 import { clearOwner } from '../core/store/learning-store.ts'
 import { queueWebLearningWrite, removeOwnerKeys } from '../core/store/persist.ts'
@@ -13,28 +13,22 @@ import { saveState } from '../core/store/save.ts'
 import { change } from '../engine/change.ts'
 
 /** The owner's own study items; published content has no owner and stays. */
-async function removeStudyItems(ownerId: string) {
-  const database = await openContentDatabase()
-  if (!database) return
-  const transaction = database.transaction('study_items', 'readwrite')
-  const rows = transaction.objectStore('study_items').openCursor()
-  rows.onsuccess = () => {
-    const row = rows.result
-    if (!row) return
-    if (row.value.ownerId === ownerId) row.delete()
-    row.continue()
-  }
-  await new Promise<void>((resolve, reject) => {
-    transaction.oncomplete = () => resolve()
-    transaction.onabort = () => reject(transaction.error ?? new Error('本机缓存清理失败'))
+const removeStudyItems = (ownerId: string) =>
+  contentDatabase(['study_items'], 'readwrite', async transaction => {
+    const rows = transaction.objectStore('study_items').openCursor()
+    rows.onsuccess = () => {
+      const row = rows.result
+      if (!row) return
+      if (row.value.ownerId === ownerId) row.delete()
+      row.continue()
+    }
   })
-}
 
 /** Each is tried, whatever becomes of the others. */
 const STEPS: ((ownerId: string) => unknown)[] = [
   // Behind the writes that are still queued, so that none of them brings anything back.
   ownerId => webLearningStoreAvailable() && queueWebLearningWrite(() => clearOwner(ownerId)),
-  removeStudyItems,
+  ownerId => webLearningStoreAvailable() && removeStudyItems(ownerId),
   forgetOwned,
   deleteAudio,
   async ownerId => (await openRoom('private_library')).clearAccountLocalData(ownerId),

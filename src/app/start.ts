@@ -13,7 +13,7 @@ import { type Activation, beginStartupActivation, markStartup, startupMarks, sta
 import { openRoom, prepareRooms } from '../core/rooms.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { replaceState, state } from '../core/state.ts'
-import { openContentDatabase } from '../core/store/content-cache.ts'
+import { contentDatabase } from '../core/store/content-cache.ts'
 import { loadState } from '../core/store/load.ts'
 import { saveState } from '../core/store/save.ts'
 import { change } from '../engine/change.ts'
@@ -50,7 +50,7 @@ export function start() {
   processCurrentStudyDay()
   scheduleStudyDayBoundaryRefresh()
   markStartup('local_session_ready')
-  openContentDatabase().then(
+  contentDatabase(['public_content'], 'readonly', async () => {}).then(
     () => markStartup('local_db_ready'),
     () => {},
   )

@@ -33,6 +33,13 @@ export async function runForm<T>(form: HTMLFormElement, { busy, work, done, fail
   }
 }
 
+/** Tells how it goes, or what is wrong, above the buttons. */
+export function showStatus(form: HTMLFormElement, text: string, failed = false) {
+  const line = form.querySelector('.status')!
+  line.classList.toggle('failed', failed)
+  line.textContent = text
+}
+
 // Why a form was refused
 
 interface Refusal {

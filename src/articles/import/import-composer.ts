@@ -4,7 +4,7 @@ import { draftOf, keepDraft } from '../../core/drafts.ts'
 import { failureText } from '../../core/failure.ts'
 import { copyText } from '../../core/files/clipboard.ts'
 import { chooseHostFile } from '../../core/files/open-file.ts'
-import { busyButton, pinForm, refuseForm, runForm, typedIn } from '../../core/forms.ts'
+import { busyButton, pinForm, refuseForm, runForm, showStatus, typedIn } from '../../core/forms.ts'
 import { android } from '../../core/host.ts'
 import { html } from '../../core/markup.ts'
 import { closeDialog, openDialog } from '../../core/page/dialogs.ts'
@@ -111,12 +111,6 @@ interface Draft {
 const drafts = new WeakMap<HTMLFormElement, Draft>()
 
 const field = (form: HTMLFormElement, name: string) => form.elements.namedItem(name) as HTMLInputElement
-
-function showStatus(form: HTMLFormElement, text: string, failed = false) {
-  const line = form.querySelector('.status')!
-  line.classList.toggle('failed', failed)
-  line.textContent = text
-}
 
 function chooseFile(button: HTMLElement) {
   const form = button.closest('form')!

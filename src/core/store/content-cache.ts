@@ -1,4 +1,4 @@
-import { beginWithPage, openedInTime } from './database.ts'
+import { browserDatabase } from './database.ts'
 
 /** Books and their catalogue on the device: shown at once, refreshed from the backend when they are stale. */
 
@@ -30,40 +30,23 @@ export interface LoadedContent<T> {
 const STORES = { word_details: 'wordId', study_items: 'cacheKey', public_content: 'cacheKey' } as const
 export type ContentStore = keyof typeof STORES
 
-let database: Promise<IDBDatabase> | null = null
-
-/** The database of study content, or null where the browser has none. */
-export async function openContentDatabase(): Promise<IDBDatabase | null> {
-  if (typeof indexedDB === 'undefined') return null
-  if (database) return database
-  const opening = new Promise<IDBDatabase>((resolve, reject) => {
-    const request = indexedDB.open('quillora_content_v6', 3)
-    request.onupgradeneeded = () => {
-      for (const [store, keyPath] of Object.entries(STORES)) {
-        if (!request.result.objectStoreNames.contains(store)) request.result.createObjectStore(store, { keyPath })
-      }
+/** The database of study content. Most of it can be fetched again: nothing waits for the disk. */
+export const contentDatabase = browserDatabase<ContentStore>({
+  name: 'quillora_content_v6',
+  version: 3,
+  durability: 'default',
+  upgrade(database) {
+    for (const [store, keyPath] of Object.entries(STORES)) {
+      if (!database.objectStoreNames.contains(store)) database.createObjectStore(store, { keyPath })
     }
-    request.onsuccess = () => resolve(request.result)
-    request.onerror = () => reject(request.error ?? new Error('本地内容库打开失败'))
-  })
-  const opened = openedInTime(opening, '本地内容库打开失败')
-  database = opened
-  const forget = () => {
-    if (database === opened) database = null
-  }
-  try {
-    const connection = await opened
-    connection.onclose = forget
-    connection.onversionchange = () => {
-      connection.close()
-      forget()
-    }
-    return connection
-  } catch (error) {
-    forget()
-    throw error
-  }
-}
+  },
+  texts: {
+    missing: '本机没有内容库',
+    unopened: '本地内容库打开失败',
+    busy: '本地内容库正被其他页面使用',
+    failed: '本机缓存清理失败',
+  },
+})
 
 /** Runs `work` on one store and resolves with its request's result when the transaction has ended. Without a database, or when it fails: undefined. */
 export async function withContentStore<T>(
@@ -72,14 +55,8 @@ export async function withContentStore<T>(
   work: (store: IDBObjectStore) => IDBRequest<T> | undefined,
 ): Promise<T | undefined> {
   try {
-    const connection = await openContentDatabase()
-    if (!connection) return undefined
-    const transaction = await beginWithPage(() => connection.transaction(store, mode))
-    const request = work(transaction.objectStore(store))
-    return await new Promise(resolve => {
-      transaction.oncomplete = () => resolve(request?.result)
-      transaction.onabort = () => resolve(undefined)
-    })
+    const request = await contentDatabase([store], mode, async transaction => work(transaction.objectStore(store)))
+    return request?.result
   } catch {
     return undefined
   }

@@ -13,6 +13,8 @@ interface Texts {
 interface Settings {
   name: string
   version: number
+  /** By default what is stored is on disk: what a learner has done outlives a dead battery. */
+  durability?: IDBTransactionDurability
   /** Makes the stores and indexes that are missing. */
   upgrade(database: IDBDatabase, transaction: IDBTransaction): void
   texts: Texts
@@ -41,7 +43,7 @@ const SILENT_MS = 1000
 let silent = false
 
 /** The database, or a failure with this message when the browser doesn't answer. */
-export async function openedInTime(opening: Promise<IDBDatabase>, message: string): Promise<IDBDatabase> {
+async function openedInTime(opening: Promise<IDBDatabase>, message: string): Promise<IDBDatabase> {
   let [waits, late] = [true, false]
   opening.then(
     database => {
@@ -85,7 +87,7 @@ if (keepsTransactions) {
 }
 
 /** Every transaction begins here. What a page does when it is hidden comes after its last moment. */
-export async function beginWithPage(begin: () => IDBTransaction): Promise<IDBTransaction> {
+async function beginWithPage(begin: () => IDBTransaction): Promise<IDBTransaction> {
   await back
   const transaction = begin()
   if (!keepsTransactions) return transaction
@@ -95,7 +97,7 @@ export async function beginWithPage(begin: () => IDBTransaction): Promise<IDBTra
 }
 
 /** A database of this browser. Its one connection is opened when it is first needed, and again after the browser has closed it. */
-export function browserDatabase<StoreName extends string>({ name, version, upgrade, texts }: Settings) {
+export function browserDatabase<StoreName extends string>({ name, version, durability = 'strict', upgrade, texts }: Settings) {
   let connection: Promise<IDBDatabase> | null = null
 
   function open(): Promise<IDBDatabase> {
@@ -134,8 +136,7 @@ export function browserDatabase<StoreName extends string>({ name, version, upgra
   }
 
   async function begin(stores: readonly StoreName[], mode: IDBTransactionMode) {
-    // On disk before it counts as stored: what a learner has done outlives a dead battery.
-    const options = mode === 'readwrite' ? ({ durability: 'strict' } as const) : undefined
+    const options = mode === 'readwrite' ? { durability } : undefined
     const start = async () => {
       const database = await open()
       return beginWithPage(() => database.transaction(stores, mode, options))

@@ -2,7 +2,7 @@ import { AppError } from '../../cloud/errors.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'
 import { readTextFile } from '../../core/files/open-file.ts'
-import { pinForm, runForm } from '../../core/forms.ts'
+import { pinForm, runForm, showStatus } from '../../core/forms.ts'
 import { yieldStudyFeedbackFrame } from '../../core/idle.ts'
 import { html, type Markup, put } from '../../core/markup.ts'
 import { closeDialog } from '../../core/page/dialogs.ts'
@@ -23,7 +23,7 @@ import {
   type UserWordbookImportDraft,
 } from './import-draft.ts'
 import { draftNotes, showUserWordbookPreview } from './import-preview.ts'
-import { CHANGED_MEANWHILE, footMarkup, issuesText, openImportSheet, showStatus } from './import-sheet.ts'
+import { CHANGED_MEANWHILE, footMarkup, issuesText, openImportSheet } from './import-sheet.ts'
 import { matchOfficialContent } from './official-matches.ts'
 import { parsePastedVocabularyPairs, vocabularyText } from './pasted-list.ts'
 

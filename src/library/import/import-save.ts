@@ -3,7 +3,7 @@ import { itemInput, saveMethod, saveWordbook } from '../../cloud/save-wordbook.t
 import type { SavedWordbook, WordbookRequest } from '../../cloud/wordbooks.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureText, inTime } from '../../core/failure.ts'
-import { runForm } from '../../core/forms.ts'
+import { runForm, showStatus } from '../../core/forms.ts'
 import { yieldStudyFeedbackFrame } from '../../core/idle.ts'
 import { closeDialog } from '../../core/page/dialogs.ts'
 import { toast } from '../../core/page/display.ts'
@@ -27,7 +27,7 @@ import {
   type UserWordbookImportDraft,
 } from './import-draft.ts'
 import { drawEntries, pointAtEntry } from './import-preview.ts'
-import { holdForm, issuesText, showStatus } from './import-sheet.ts'
+import { holdForm, issuesText } from './import-sheet.ts'
 
 /** Checks a full book as a document. Entries that have become the same are joined, which the reader sees before they are sent. */
 function checkDocument(form: HTMLFormElement, draft: UserWordbookImportDraft) {

@@ -39,13 +39,6 @@ export function holdForm(form: HTMLFormElement): () => void {
   }
 }
 
-/** Tells how it goes, or what is wrong, above the buttons. */
-export function showStatus(form: HTMLFormElement, text: string, failed = false) {
-  const line = form.querySelector('.status')!
-  line.classList.toggle('failed', failed)
-  line.textContent = text
-}
-
 /** For an answer to what was written before: shown, it would take the place of what is being written. */
 export const CHANGED_MEANWHILE = '内容已修改，请重新匹配'
 
