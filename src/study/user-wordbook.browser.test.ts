@@ -187,8 +187,10 @@ test('an assigned book decides the day while its task runs, and goes when the te
   await books.cancelTeacherWordbookAssignment(assignment.id)
   signInAs(learner)
   state.route = 'study'
-  await updateLibrary()
-  expect(document.getElementById('toast')?.textContent).toBe('任务已取消')
+  const updating = updateLibrary()
+  // The notice goes again while the next book is being loaded.
+  await vi.waitFor(() => expect(document.getElementById('toast')?.textContent).toBe('任务已取消'))
+  await updating
   expect([hasActiveUserWordbookStudy(), WORDS[0].bookCode, libraryStatus]).toEqual([false, 'ielts', 'ready'])
   expect([state.route, state.study.session], 'new words of another book were not asked for').toEqual(['home', null])
   expect(state.progress).toHaveProperty('id:elsewhere')
