@@ -266,7 +266,7 @@ function showDictationHistoryPicker() {
     submitLabel: '用于默写',
     choose(items, { day, source }) {
       setCustomSelection({ ownerId: signedInId(), items: [...items], day, source })
-      changeDictationDraft({ range: 'custom' })
+      changeDictationDraft({ ...WHOLE, range: 'custom' })
       render()
       toast(`已选择 ${day} 的${source === 'review' ? '复习' : '新学'}词汇，共 ${items.length} 项`)
     },

@@ -136,8 +136,8 @@ function answerRelearning({ progress, item, id, references, correct, now }: Answ
   if (correct && step === 2) {
     progress.relearningStep = 0
     progress.reviewCorrectStreak = 0
-    // Practised as a weak word before its first day is done: the passes are still to come.
-    if (!day0Passed(progress)) return null
+    // Practised as a weak word before its first day is done: the passes are still to come. One that is due all the same moves on.
+    if (!day0Passed(progress) && !progress.nextDue) return null
     progress.lastReviewed = now
     progress.actualReviewedAt = now
     progress.nextDue = nextNaturalDay(now)

@@ -239,8 +239,8 @@ function drawSetup(now: Setup) {
     <section aria-label="带背设置">
       <h1 class="page-title">带背设置</h1>
       <form class="form card">
-          <label>学生<select class="field" aria-label="选择学生" data-coaching-student>${students.map(({ id, name }) => choice(id, name, studentId))}</select></label>
-          <label>词书<select class="field" aria-label="选择词书" data-coaching-book>${books.map(({ id, name }) => choice(id, name, book.id))}</select></label>
+          <label>学生<select class="field" aria-label="选择学生" data-coaching-student ${busy && html`disabled`}>${students.map(({ id, name }) => choice(id, name, studentId))}</select></label>
+          <label>词书<select class="field" aria-label="选择词书" data-coaching-book ${busy && html`disabled`}>${books.map(({ id, name }) => choice(id, name, book.id))}</select></label>
         <div class="pair">
           <label>单词数量<input class="field" type="number" inputmode="numeric" min="1" step="1" placeholder="输入数量" value="${amount}" data-coaching-amount ${error && !unread && html`aria-invalid="true"`} ${off}></label>
           <label class="exclude"><input type="checkbox" data-coaching-exclude ${excludeLearned && html`checked`} ${off}><span>排除已学和已掌握词 <b>${
