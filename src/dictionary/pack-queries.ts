@@ -140,11 +140,17 @@ const englishRows = (database: Database, query: string, limit: number) =>
 
 type Candidate = Row & { matched_term: string }
 
-/** At least half of each word is right: “on the run” is another phrase than “on the bus”. */
+const PREPOSITION = /^(?:at|by|for|from|in|of|on|to|with)$/
+
+/** At least half of each word is right, or another preposition: “on the run” is another phrase than “on the bus”, “by purpose” means “on purpose”. */
 function isWordByWord(query: string, term: string): boolean {
   const [typed, meant] = [query.split(' '), term.split(' ')]
   if (typed.length !== meant.length) return true
-  return typed.every((word, i) => damerauLevenshtein(word, meant[i]) <= Math.max(word.length, meant[i].length) / 2)
+  return typed.every(
+    (word, i) =>
+      damerauLevenshtein(word, meant[i]) <= Math.max(word.length, meant[i].length) / 2 ||
+      (PREPOSITION.test(word) && PREPOSITION.test(meant[i])),
+  )
 }
 
 function fuzzyRows(database: Database, query: string): Row[] {

@@ -69,7 +69,8 @@ export const SPELLINGS = [...ALWAYS_THE_SAME, ...ALSO_OTHERS]
 
 const american = new Map(ALWAYS_THE_SAME)
 const ambiguous = new Map(ALSO_OTHERS)
-const inAmerican = (text: string) => text.replace(/[a-z]+/g, word => american.get(word) ?? word)
+const inAmerican = (text: string) =>
+  text.replace(/([a-z]+?)(s?)\b/g, (word, singular, plural) => american.get(word) ?? (american.get(singular) ?? singular) + plural)
 
 /** Whether a text is written as another one, be it British or American. Both are in small letters. */
 export const isWrittenAs = (text: string, known: string): boolean =>

@@ -25,14 +25,16 @@ export function normalizeVocabularyText(text: string): string {
 }
 
 /** “state-of-the-art”, “twenty-one”, “old-fashioned”. */
-const COMPOUND = /(?:[a-z]-[a-z]+|(?:twen|thir|for|fif|six|seven|eigh|nine)ty|\b(?:full|long|old|part|self|well))-$/i
+const COMPOUND =
+  /(?:[a-z]-(?:a|and|by|for|in|of|on|the|to|up)|(?:twen|thir|for|fif|six|seven|eigh|nine)ty|\b(?:full|long|old|part|self|well))-$/i
 /** “old-er”, “part-ner” */
 const ENDING = /^(?:ed|en|er|est|ing|ish|less|ly|ner|ness)s?\b/
 
 /** What belongs between two lines where a word is divided: nothing, or the hyphen that it always has. Null where none is divided. */
 export function hyphenBetween(line: string, next: string): '' | '-' | null {
   if (!/[A-Za-z]{2}[-\u2010\u00ad]$/.test(line) || !/^[a-z]{2}/.test(next)) return null
-  const isCompound = (COMPOUND.test(line.replaceAll('\u2010', '-')) && !ENDING.test(next)) || /^[a-z]+-[a-z]/.test(next)
+  const isCompound =
+    (COMPOUND.test(line.replaceAll('\u2010', '-')) && !ENDING.test(next)) || /^(?:a|and|by|for|in|of|on|the|to|up)-[a-z]/.test(next)
   return isCompound && !line.endsWith('\u00ad') ? '-' : ''
 }
 

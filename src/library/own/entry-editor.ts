@@ -130,7 +130,9 @@ export function correctCompleteMeaning(entry: CompleteEntry, meaning: string) {
     const label = labels.find(own => line.startsWith(`${own} `)) ?? LINE_LABEL.exec(line)?.[0] ?? ''
     const part_of_speech = label.trim()
     const meaning_zh = line.slice(label.length).trim()
-    const sense = take(other => other.meaning_zh === meaning_zh) ?? take(other => other.part_of_speech === part_of_speech) ?? newSense()
+    const only = lines.length === 1 && entry.senses.length === 1
+    const sense =
+      take(other => only || other.meaning_zh === meaning_zh) ?? take(other => other.part_of_speech === part_of_speech) ?? newSense()
     return { ...sense, part_of_speech, meaning_zh }
   })
 }
