@@ -66,6 +66,10 @@ test('takes what a Chinese keyboard writes, and nothing else that differs', () =
     ['exercise', ['exercise'], ['exercize']],
     ['cheque', ['check'], ['chek']],
     ['check', ['check'], ['cheque']],
+    ['storeys', ['stories'], ['storys']],
+    ['axes', ['axes'], ['axs']],
+    ['license', ['licence'], ['lisence']],
+    ['sceptical', ['skeptical'], ['skepticall']],
     ["make up one's mind", ["make up one's mind", "make up someone's mind"], ['make up my mind']],
   ]
   for (const [word, right, wrong] of cases) {
