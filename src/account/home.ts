@@ -145,10 +145,8 @@ function greetingMarkup({ book, task, bookTitle }: Figures): Markup {
 const reviewBookMarkup = html`<button class="button primary" type="button" data-room="practice" data-action="book-review">全书复习</button>`
 
 /** New items while the day's task has some; then an extra batch. */
-function newButtonMarkup({ newCount, target, remainingNew, pendingNewQueue }: Figures['task']): Markup {
-  const unfinished = Math.max(0, pendingNewQueue - remainingNew)
-  if (newCount < target || remainingNew > 0 || unfinished > 0)
-    return html`<button class="button primary" type="button" data-room="study" data-home-study="new">新学</button>`
+function newButtonMarkup({ pendingNewQueue }: Figures['task']): Markup {
+  if (pendingNewQueue > 0) return html`<button class="button primary" type="button" data-room="study" data-home-study="new">新学</button>`
   const batch = state.settings.extraBatch
   return html`<button class="button primary" type="button" data-room="study" data-action="add-more" data-count="${batch}">
     再学 ${batch} ${studiesPhrases() ? '组' : '个'}
@@ -172,7 +170,6 @@ function taskMarkup({ book, task, taskSource }: Figures): Markup {
         ${entry('今日复习', task.reviewCompletedCount, task.reviewTarget)}
         ${bookComplete ? entry('待复习', due) : entry('剩余任务', leftToday(task))}
       </dl>
-      ${!bookComplete && task.newElsewhere > 0 && html`<p class="note">今日新学中有 ${task.newElsewhere} 个来自其他词书</p>`}
       ${task.newInAll > task.newCount && html`<p class="note">今天在全部词书中共新学 ${task.newInAll}</p>`}
       ${due > 0 && html`<p class="note">待复习含今日到期 ${task.dueToday} · 逾期 ${task.overdue}</p>`}
     </section>`

@@ -138,9 +138,10 @@ export const statusEvent = {
 /** One day's statistics. */
 export const studyDaily = {
   study_date: '',
+  /** What the learner has planned for every book. */
   target_new: 0,
-  /** What a teacher's word book asked for, on a day that had no other new words; 0 on any other. */
-  task_new: 0,
+  /** What the day asked for, in whatever books; null as long as nobody has told. */
+  asked_new: null as number | null,
   new_words: 0,
   reviewed_words: 0,
   mastered_words: 0,

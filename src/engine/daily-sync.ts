@@ -45,10 +45,8 @@ export interface DailyActivityRecord extends DayCounts {
   plannedAt?: number
   /** The target that was planned then. */
   plannedTarget?: number
-  /** How many new words a teacher's book asked for, while the day has had no others. */
-  taskTarget?: number
-  /** How many new items the day asked for when it was last sent, if nobody has planned it. */
-  askedTarget?: number
+  /** How many new items the day asked for when it was last sent. */
+  asked?: number
   wordbookStudySeconds?: BookTimes
   newQueueWordIds?: string[]
   newQueueWordScope?: string
@@ -81,7 +79,9 @@ export interface DailySyncState {
   batch: DailyIncrementBatch | null
 }
 /** A day's row of the backend. */
-export type RemoteDailyRow = { study_date: string; updated_at?: string | null } & { [Column in keyof DayColumns]?: number | null }
+export type RemoteDailyRow = { study_date: string; updated_at?: string | null; target_new?: number | null; asked_new?: number | null } & {
+  [Column in keyof DayColumns]?: number | null
+}
 interface BookTimeRow {
   wordbook_id: string
   study_seconds?: number | null
@@ -208,6 +208,7 @@ function recordFromRow(row: RemoteDailyRow, local: DailyActivityRecord | null, u
     syncV1: local?.syncV1,
     ...(local?.gone && { gone: local.gone }),
     ...(local?.plannedAt && { plannedAt: local.plannedAt, plannedTarget: local.plannedTarget }),
+    asked: row.asked_new ?? local?.asked,
     updatedAt,
   }
 }

@@ -54,7 +54,6 @@ it('a year of learning loses no item and asks none twice', () => {
     const counted = new Set(Object.keys(progress).filter(key => isNew(work(progress[key]))))
     chosen = newItemsForStudyDay({
       target: DAILY_NEW,
-      count: counted.size,
       counted,
       chosen,
       leftOver: begun.filter(key => !counted.has(key)),

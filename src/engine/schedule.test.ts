@@ -12,16 +12,15 @@ it('learns interrupted items first, then new ones as far as there is room', () =
     B: normalizeProgress(interrupted),
     done: normalizeProgress({ ...passed, firstStudied: at(1) }),
   }
-  const ids = (target: number, count = 0) =>
+  const ids = (target: number, ...counted: string[]) =>
     newItemsForStudyDay({
       target,
-      count,
-      counted: new Set(),
+      counted: new Set(counted),
       leftOver: ['B'],
       unseen: ['A', 'C', 'D'],
       isUnseen: key => !progress[key],
     }).join('')
-  expect([ids(3), ids(3, 1), ids(1), ids(1, 1)]).toEqual(['BAC', 'BA', 'B', ''])
+  expect([ids(3), ids(3, 'done'), ids(1), ids(1, 'done')]).toEqual(['BAC', 'doneBA', 'B', 'done'])
 })
 
 describe('an item is due', () => {

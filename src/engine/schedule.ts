@@ -73,9 +73,7 @@ export function within(day: StudyDay): (time: number | null | undefined) => bool
 interface NewItems {
   /** How many items the day has room for. */
   target: number
-  /** How many the day counts as new already, in whatever book. */
-  count: number
-  /** Those of them that are known here: begun on the day, or finished on it. They have their place in it. */
+  /** The book's items that the day has begun or finished, however many. */
   counted: ReadonlySet<ItemIdentityKey>
   /** What was chosen for the day before, in order. */
   chosen?: readonly ItemIdentityKey[]
@@ -88,13 +86,13 @@ interface NewItems {
 }
 
 /**
- * A day's new items. They are chosen once and then kept, so that the day's work never grows: not by another device's record, an older
- * one, a change of book, or what earlier days left over.
+ * A day's new items of a book: those that the day has begun or finished, and as many more as there is room for. They are chosen once and
+ * then kept, so that the day's work never grows: not by another device's record, an older one, or what earlier days left over.
  */
 export function newItemsForStudyDay(options: NewItems): ItemIdentityKey[] {
-  const { target, count, counted, chosen: stored = [], leftOver, unseen, isUnseen } = options
+  const { target, counted, chosen: stored = [], leftOver, unseen, isUnseen } = options
   // Whatever the day doesn't count yet shares the places that are left; what was begun comes first.
-  const places = Math.max(0, target - count)
+  const places = Math.max(0, target - counted.size)
   const first = new Set([...counted, ...leftOver.slice(0, places)])
   let room = places - leftOver.length
 

@@ -4,7 +4,7 @@ import { within } from '../engine/schedule.ts'
 import type { ItemIdentity, ProgressEntry, StudyDay } from '../engine/types.ts'
 import { markFor } from './marks.ts'
 import type { ProgressEntryRecord } from './progress.ts'
-import { currentRecords } from './roster.ts'
+import { currentRecords, type ProgressRow } from './roster.ts'
 
 /** A mark as known changes the entry, and is no work: what counts is how the item stood before. */
 export function beforeMark(item: ItemIdentity, progress: ProgressEntry): ProgressEntry {
@@ -16,17 +16,15 @@ export function beforeMark(item: ItemIdentity, progress: ProgressEntry): Progres
 export type DayItems = Record<DayWork, ProgressEntryRecord[]>
 
 /** What a study day has brought, as far as the progress still tells: of all the learner's items, or of some. */
-export function dayItems(day: StudyDay, items: readonly ProgressEntryRecord[] = workedOn(day)): DayItems {
+export function dayItems(day: StudyDay, rows: readonly ProgressRow[] = currentRecords(day)): DayItems {
+  const onDay = within(day)
   const work = workOn(day)
   const found: DayItems = { begun: [], finished: [], reviewed: [], tried: [] }
-  for (const item of items) {
-    const kind = work(beforeMark(item.identity, item.progress))
-    if (kind) found[kind].push(item)
+  for (const row of rows) {
+    const { identity, progress, started, worked } = row
+    if (!onDay(started) && !onDay(worked) && !onDay(progress.day0FinishedAt)) continue
+    const kind = work(beforeMark(identity, progress))
+    if (kind) found[kind].push(row)
   }
   return found
-}
-
-function workedOn(day: StudyDay) {
-  const onDay = within(day)
-  return currentRecords(day).filter(({ started, worked, progress }) => onDay(started) || onDay(worked) || onDay(progress.day0FinishedAt))
 }

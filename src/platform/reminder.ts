@@ -24,6 +24,7 @@ import {
 } from '../core/settings/reminder-settings.ts'
 import { onAccountSwitch } from '../core/state.ts'
 import { localDateKey } from '../engine/study-day.ts'
+import { libraryStatus } from '../learning/current-book.ts'
 import { refreshStudyDayOnForeground } from '../learning/study-day.ts'
 import { leftToday, todayTaskMetrics } from '../study/plan/today.ts'
 
@@ -55,12 +56,10 @@ export function scheduleBrowserDailyReminder() {
 }
 
 export function browserReminderBody(): string {
-  try {
-    const left = leftToday(todayTaskMetrics())
-    return left > 0 ? `今天还有 ${left} 个学习项目，打开词屿继续学习吧。` : '今天的学习任务已完成，继续保持。'
-  } catch {
-    return '打开词屿，继续完成今天的学习任务。'
-  }
+  // Without a book at hand nobody knows what it has for today.
+  if (libraryStatus !== 'ready') return '打开词屿，继续完成今天的学习任务。'
+  const left = leftToday(todayTaskMetrics())
+  return left > 0 ? `今天还有 ${left} 个学习项目，打开词屿继续学习吧。` : '今天的学习任务已完成，继续保持。'
 }
 
 function isOpenToday() {

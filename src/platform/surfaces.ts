@@ -200,19 +200,19 @@ async function todaysQueues(quiet: () => Promise<boolean>) {
   const due = allDueProgressEntries()
   const learned = newToday()
   const reviews = due.slice(0, MOST_REVIEWS)
-  await bringContent([...reviews, ...learned.items])
+  await bringContent([...reviews, ...learned])
   if (!(await quiet())) return null
   const rowsOf = (entries: readonly ProgressEntryRecord[]) => learningSurfaceQueue(studyItemsForProgressEntries(entries), entries)
   const items = rowsOf(reviews)
-  const today_learned = rowsOf(learned.items)
-  if (today_learned.length !== learned.items.length) return null
+  const today_learned = rowsOf(learned)
+  if (today_learned.length !== learned.length) return null
   return {
     schemaVersion: 1,
     userId: signedInId(),
     studyDay: processedStudyDay(),
     generatedAt: Date.now(),
     dueCount: due.length,
-    todayLearnedCount: learned.count,
+    todayLearnedCount: learned.length,
     queueLabel: '今日待复习',
     items,
     queues: { today_learned, today_review: items },

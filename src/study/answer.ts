@@ -26,7 +26,6 @@ import { adoptOtherPages, hydrateLocalLearningState, localLearningHydrated } fro
 import { advanceAfterManualMaster } from './mastery.ts'
 import { applyLocalConfusionAnswer } from './personal-distractors.ts'
 import { studyingSince } from './plan/timer.ts'
-import { noteTaskTarget } from './plan/today.ts'
 import { distractorKey } from './question.ts'
 import { recordReviewTaskAnswer } from './review-round.ts'
 import { askAnew, currentStudyItem, excludeOption, forgetPreparedQuestions, questionStands, showAnswer, takeAnswerBack } from './session.ts'
@@ -193,7 +192,6 @@ async function store(asked: Asked, owner: string, now: number): Promise<Stored> 
   try {
     setProgress(progressKey, result.progress)
     if (entry.mode === 'review') recordReviewTaskAnswer(result.session, entry, result.progress)
-    if (result.dailyDelta.newItems) noteTaskTarget(before.record, day)
     countAnswer(before.record, result.dailyDelta, entry, now)
     after.daily = clone(before.record)
     after.dailyMark = markUnsent('daily', day, now)

@@ -193,7 +193,7 @@ function begin(mode: StudyMode, supplied?: readonly StudyItem[]): AppStudySessio
 /** The task of new words is the day's: what was finished today is its first part, whatever was studied in between. */
 function countDay(session: AppStudySession) {
   const asked = [...new Set(session.queue.slice(session.cursor).map(studyItemCacheKey))]
-  const done = newToday().items.filter(({ identity, progress }) => day0Passed(progress) && !asked.includes(identity.cacheKey))
+  const done = newToday().filter(({ identity, progress }) => day0Passed(progress) && !asked.includes(identity.cacheKey))
   session.completedTaskItemIds = done.map(({ identity }) => identity.cacheKey)
   session.taskItemIds = [...session.completedTaskItemIds, ...asked]
 }

@@ -173,7 +173,7 @@ test('an assigned book decides the day while its task runs, and goes when the te
   setProgress('id:elsewhere', { contentType: 'word', contentId: 'elsewhere', firstStudied: Date.now() } as never)
   await activateUserWordbookStudy(userWordbookCatalog.assigned.books[0])
   setGlobalDailyTarget(50)
-  expect([words(), todayTarget(), newToday().count, state.dailyPlans]).toEqual([['zyx', 'wvu'], 2, 0, {}])
+  expect([words(), todayTarget(), newToday().length, state.dailyPlans]).toEqual([['zyx', 'wvu'], 2, 0, {}])
   setTodayTarget(12)
   expect([todayTarget(), state.dailyPlans]).toEqual([12, {}])
 

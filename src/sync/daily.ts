@@ -27,8 +27,7 @@ import { progressSummary, type StageCounts } from '../learning/counts.ts'
 import { dailyRecord, readDailyRecord } from '../learning/daily-record.ts'
 import { progressRecords } from '../learning/roster.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
-import { learningTaskOn } from '../study/learning-task.ts'
-import { keepGoneItems, noteAskedTarget, ownTarget, reconcileDailyRecord } from '../study/plan/today.ts'
+import { keepGoneItems, noteAsked, reconcileDailyRecord } from '../study/plan/today.ts'
 
 /** The account's days as the backend had them last, for the statistics. */
 export let remoteDailyHistory: readonly Remote<PastDayRow>[] = []
@@ -52,12 +51,10 @@ function takePlan(day: StudyDay, record: DailyActivityRecord, row: Partial<PastD
   // An older backend doesn't tell.
   const remote = row.planned_at === undefined ? own : timestampOf(row.planned_at)
   if (remote < own || (remote === own && !newer)) return
-  // Nobody has planned today: what another device's book asks for is not what this one's does.
+  // Nobody has planned today: it follows the settings.
   if (row.planned_at === null && day === currentStudyDay()) return
   state.dailyPlans[day] = row.target_new || state.settings.dailyNew
   if (remote) change(record, { plannedAt: remote, plannedTarget: state.dailyPlans[day] })
-  // What a past day has asked for, be it nothing, is what was told of it last.
-  else record.askedTarget = row.target_new
 }
 
 /** So long the progress mostly still tells of a day, and another device may still report it. */
@@ -89,15 +86,11 @@ export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []
     const local = Object.hasOwn(activity, day) ? dailyRecord(day) : null
     const sent = withDeviceClock(row)
     const [remoteClock, localClock] = [timestampOf(sent.updated_at), local?.updatedAt || 0]
-    const taskTarget = local?.taskTarget
     const before = JSON.stringify(local)
     const record = mergeRemoteRecord(local, sent as RemoteDailyRow, unsentMark('daily', day) !== undefined)
     activity[day] = record
     for (const [field, column] of ITEM_COUNTERS) record[field] = Math.max(record[field], row[column] ?? 0)
     takePlan(day, record, row, !local || remoteClock > localClock)
-    const task = (remoteClock > localClock ? row.task_new : undefined) ?? taskTarget
-    if (task) record.taskTarget = task
-    else delete record.taskTarget
     if (whole && day === currentStudyDay() && !listsItems(local) && hasLostItems(day)) keepGoneItems(day, record)
     if (isRecounted(day, local)) reconcileDailyRecord(day, record)
     // What this device has counted from the progress of all of them is news to the others.
@@ -116,26 +109,21 @@ export function mergeRemoteUserWordbookStudyTime(rows: readonly WordbookTimeRow[
 /** How many words the learner has at each stage, own entries among them. */
 export const wordStages = (): StageCounts => progressSummary(progressRecords().filter(({ identity }) => identity.contentType !== 'phrase'))
 
-/** How many new items a day asks for without a teacher's word book. */
-const ownTargetOn = (day: StudyDay) => state.dailyPlans[day] || ownTarget(day, learningTaskOn(day))
-
 /** Before a day is sent: the present one is counted anew. */
 export function settleDay(day: StudyDay) {
   if (day !== currentStudyDay()) return
   const record = dailyRecord(day)
   reconcileDailyRecord(day, record)
-  noteAskedTarget(record, day, ownTargetOn(day))
+  noteAsked(record)
 }
 
 /** A day as the backend gets it. `stages` counts all words of the learner. */
 export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow {
   const record = readDailyRecord(day)
-  const own = ownTargetOn(day)
   return {
     study_date: day,
-    // The learner's other devices take over what was planned.
-    target_new: record.plannedAt ? own : (record.askedTarget ?? own),
-    task_new: record.taskTarget ?? 0,
+    target_new: state.dailyPlans[day] || state.settings.dailyNew,
+    asked_new: record.asked ?? null,
     ...columnsOf(record),
     mastered_words: stages.mastered,
     fuzzy_words: stages.consolidating,

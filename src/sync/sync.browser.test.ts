@@ -15,12 +15,13 @@ import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, learningStoreOwnerId, state } from '../core/state.ts'
 import { hydrate, mergeSnapshot, takeDay } from '../core/store/learning-store.ts'
 import { webLearningWritesSettled } from '../core/store/persist.ts'
+import { sampleBook } from '../engine/book.fixture.ts'
 import { acknowledgeBatch, prepareBatch } from '../engine/daily-sync.ts'
 import { workOn } from '../engine/day-work.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { addStudyDays, nextNaturalDay } from '../engine/study-day.ts'
 import type { LearningEvent, StudyItem } from '../engine/types.ts'
-import { clearActiveUserWordbookStudy, currentBookTitle, setBooks } from '../learning/current-book.ts'
+import { clearActiveUserWordbookStudy, setBooks, setStudyItems } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { setProgress } from '../learning/progress.ts'
@@ -29,7 +30,7 @@ import { deleteUserWordbook } from '../private_library/rich-documents.ts'
 import { persistLearningTransaction } from '../study/commit.ts'
 import { hydrateLocalLearningState } from '../study/local-state.ts'
 import { toggleManualMaster } from '../study/mastery.ts'
-import { newToday, setTodayTarget, todayTarget } from '../study/plan/today.ts'
+import { setTodayTarget, todaysRecord, todayTarget } from '../study/plan/today.ts'
 import { recordAnswer } from './answers.fixture.ts'
 import { mergeRemoteDaily, settleDay, studyDailyRow, wordStages } from './daily.ts'
 import { flushCloudSync } from './flush.ts'
@@ -444,31 +445,32 @@ it('asks once for a day that the backend refuses, also when it was on its way be
   expect(asked).toBe(2)
 })
 
-it("tells of the day's target as a teacher's task has it, and takes over only what somebody has planned", () => {
+it('tells what the day has asked for, and takes over only what somebody has planned', () => {
   const day = currentStudyDay()
   setBooks([{ id: 'id-cet4', code: 'cet4', name: '四级' }] as unknown as Parameters<typeof setBooks>[0])
   state.library.selectedBookCode = 'cet4'
   const task = { ...learningTask, book_id: 'id-cet4', daily_new_words: 12, start_date: day, due_date: day }
   state.ui.learningTask = { ...task, teacher: null, takenUp: day }
-  expect(rowToSend(day).target_new).toBe(12)
-  // Also while the learner studies something beside it.
+  setStudyItems(sampleBook(40))
+  expect(rowToSend(day)).toMatchObject({ target_new: 30, asked_new: 12 })
+  // Of a teacher's word book, whatever was learnt in others.
   Object.assign(state.library, { activeUserWordbookId: 'own', activeUserOwnerId: learningStoreOwnerId() })
-  expect([currentBookTitle(), rowToSend(day).target_new]).toEqual(['我的词书', 12])
-  // A teacher's word book of which nothing new was learnt on the day.
   const assignment = { student_id: undefined, revision_id: 'r', status: 'active', start_date: day, due_date: null, daily_new_words: 10 }
   Object.assign(state.library, { activeUserRevisionId: 'r', activeUserAssignment: assignment })
-  expect(rowToSend(day).target_new).toBe(10)
+  expect(rowToSend(day).asked_new).toBe(10)
+  setProgress('id:elsewhere', normalizeProgress({ contentId: 'elsewhere', contentType: 'word', firstStudied: Date.now() }))
+  expect(rowToSend(day)).toMatchObject({ new_words: 1, asked_new: 11 })
   clearActiveUserWordbookStudy()
   const row = { user_id: '', study_date: day, target_new: 30, client_state_updated_at: iso(Date.now() + 1000) }
   mergeRemoteDaily([{ ...row, planned_at: null }])
-  expect(todayTarget(0)).toBe(12)
+  expect(todayTarget()).toBe(12)
   mergeRemoteDaily([{ ...row, planned_at: iso(Date.now()) }])
-  expect(todayTarget(0)).toBe(30)
+  expect(todayTarget()).toBe(30)
   // There was only something to review, and another device has told so.
   const yesterday = addStudyDays(day, -1)
-  dailyRecord(yesterday).askedTarget = 20
-  mergeRemoteDaily([{ ...row, study_date: yesterday, target_new: 0, planned_at: null }])
-  expect(studyDailyRow(yesterday, wordStages()).target_new).toBe(0)
+  dailyRecord(yesterday).asked = 20
+  mergeRemoteDaily([{ ...row, study_date: yesterday, asked_new: 0, planned_at: null }])
+  expect(studyDailyRow(yesterday, wordStages()).asked_new).toBe(0)
 })
 
 // A day counts too many new words when two devices have asked the same ones before they knew of each other.
@@ -487,7 +489,7 @@ it.each([
   const day = { study_date: currentStudyDay(), new_words: 3, updated_at: iso(now) }
   mergeHistoryAtOnce({ whole: true, words: [known], phrases: [], unmatched: [], times: [], marks: { words: [mark] }, days: [day] } as never)
   state.ui.lastFullSyncAt = now
-  expect([newToday().count, rowToSend(currentStudyDay()).new_words]).toEqual([count, count])
+  expect([todaysRecord().newLearned, rowToSend(currentStudyDay()).new_words]).toEqual([count, count])
 })
 
 it('sends what an account leaves behind when it signs out, and counts it once should it come back', async () => {

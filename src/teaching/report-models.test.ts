@@ -26,7 +26,8 @@ it('tells of a day', () => {
 
   const targetOn = (daily: object) => written(buildDaily({ ...nobody, daily } as DailyReport, '2026-03-07').completion).新词目标
   expect(targetOn({ new_words: 4, new_phrases: 2, target_new: 10 }), 'phrases count as well').toBe('6/10')
-  expect(targetOn({ new_words: 5, target_new: 40, task_new: 5 }), "nothing but a teacher's book").toBe('5/5')
+  expect(targetOn({ new_words: 5, target_new: 40, asked_new: 5 }), 'what was asked, not what was planned').toBe('5/5')
+  expect(targetOn({ new_words: 0, target_new: 40, asked_new: 0 }), 'there was only something to review').toBe(undefined)
 
   const flawlessWith = (daily: object) => buildDaily({ ...nobody, daily } as DailyReport, '2026-03-07').flawless
   expect([{ phrase_correct_answers: 1 }, { phrase_wrong_answers: 1 }, { wrong_answers: 1 }].map(flawlessWith)).toEqual([true, false, false])

@@ -21,7 +21,6 @@ const COUNTERS = {
   phraseWrong: 'phrase_wrong_answers',
   phraseSeconds: 'phrase_study_seconds',
   targetNew: 'target_new',
-  taskNew: 'task_new',
   totalActions: 'total_actions',
   phraseActions: 'phrase_total_actions',
 } as const
@@ -49,6 +48,8 @@ export function dailyStats(row?: DailyRow | null): ReportDailyStats {
   const words = stats.wordNew + stats.wordReviewed + stats.wordCorrect + stats.wordWrong + stats.totalActions
   return {
     ...stats,
+    // Older devices tell only what was planned.
+    targetNew: count(row?.asked_new ?? row?.target_new),
     totalSeconds: stats.wordSeconds + phraseSeconds,
     hasPhrase: phrases + phraseSeconds > 0,
     active: words + phrases > 0,
@@ -102,15 +103,9 @@ function duration(time: number) {
   return `${Math.floor(minutes / 60)}小时${minutes % 60 ? `${String(minutes % 60).padStart(2, '0')}分钟` : ''}`
 }
 
-/** The new words and phrases of all books, and how many the day asked for. */
-const goalOf = ({ wordNew, phraseNew, targetNew, taskNew }: ReportDailyStats) => ({
-  learnt: wordNew + phraseNew,
-  target: taskNew || targetNew,
-})
-function targetOf(day: ReportDailyStats) {
-  const { learnt, target } = goalOf(day)
-  return target > 0 ? `${learnt}/${target}` : ''
-}
+const learntOn = ({ wordNew, phraseNew }: ReportDailyStats) => wordNew + phraseNew
+/** What was learnt in all books, and what the day asked for. */
+const targetOf = (day: ReportDailyStats) => (day.targetNew > 0 ? `${learntOn(day)}/${day.targetNew}` : '')
 
 type Bundle = Pick<DailyReport, 'profile' | 'note'>
 const nameOf = ({ profile }: Bundle) => profile?.display_name || profile?.email?.split('@')[0] || '学生'
@@ -162,8 +157,7 @@ export function buildDaily(bundle: DailyReport, date: StudyDay): DailyReportMode
 }
 
 function dailyPdf(bundle: DailyReport, date: StudyDay, day: ReportDailyStats, topMistakes: TopMistake[]) {
-  const { wordNew, wordReviewed, wordCorrect, wordWrong } = day
-  const { learnt, target } = goalOf(day)
+  const { wordNew, wordReviewed, wordCorrect, wordWrong, targetNew } = day
   const { teacherComment, nextPeriodPlan } = noteOf(bundle)
   return {
     title: `${nameOf(bundle)}学习日报`,
@@ -172,8 +166,8 @@ function dailyPdf(bundle: DailyReport, date: StudyDay, day: ReportDailyStats, to
     reviewWords: wordReviewed,
     firstAttemptAccuracy: accuracy(wordCorrect, wordWrong),
     studyDuration: duration(day.totalSeconds),
-    dailyNewWordGoal: target,
-    newWordCompletionPercent: target > 0 ? Math.min(100, Math.round((learnt * 100) / target)) : 0,
+    dailyNewWordGoal: targetNew,
+    newWordCompletionPercent: targetNew > 0 ? Math.min(100, Math.round((learntOn(day) * 100) / targetNew)) : 0,
     effectiveAnswers: wordCorrect + wordWrong,
     correctAnswers: wordCorrect,
     wrongAnswers: wordWrong,

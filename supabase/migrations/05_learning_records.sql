@@ -345,12 +345,12 @@ create table public.study_events (
 create index study_events_user on public.study_events (user_id, occurred_at);
 
 -- Days. Several devices add to one day; `client_state_updated_at` is the clock of the newest snapshot among them, `planned_at` that
--- of the learner's last change of `target_new`. `task_new` is what a teacher's word book asked for on a day that had no other new words.
+-- of the learner's last change of `target_new`, which goes for every book. `asked_new` is what the day asked for, in whatever books.
 create table public.study_daily (
   user_id uuid not null references public.profiles (id) on delete cascade,
   study_date date not null,
   target_new integer not null default 0,
-  task_new integer not null default 0,
+  asked_new integer,
   new_words integer not null default 0,
   reviewed_words integer not null default 0,
   mastered_words integer not null default 0,

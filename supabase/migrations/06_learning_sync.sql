@@ -65,9 +65,10 @@ begin
       day.mastered_words := private.counted(p_snapshot, 'mastered_words');
       day.fuzzy_words := private.counted(p_snapshot, 'fuzzy_words');
       day.unknown_words := private.counted(p_snapshot, 'unknown_words');
-      -- A device that knows of no new words can't tell whose they are.
-      if private.counted(p_snapshot, 'new_words') + private.counted(p_snapshot, 'new_phrases') > 0 then
-        day.task_new := private.counted(p_snapshot, 'task_new');
+      -- A device that doesn't know of all new words can't tell what was asked.
+      if p_snapshot ->> 'asked_new' is not null
+        and private.counted(p_snapshot, 'new_words') + private.counted(p_snapshot, 'new_phrases') >= day.new_words + day.new_phrases then
+        day.asked_new := private.counted(p_snapshot, 'asked_new');
       end if;
       day.client_state_updated_at := nullif(snapshot_at, '-infinity');
     end if;
@@ -76,7 +77,7 @@ begin
       correct_answers = day.correct_answers, wrong_answers = day.wrong_answers, phrase_total_actions = day.phrase_total_actions,
       phrase_correct_answers = day.phrase_correct_answers, phrase_wrong_answers = day.phrase_wrong_answers, new_words = day.new_words,
       reviewed_words = day.reviewed_words, new_phrases = day.new_phrases, reviewed_phrases = day.reviewed_phrases,
-      target_new = day.target_new, task_new = day.task_new, planned_at = day.planned_at, mastered_words = day.mastered_words, fuzzy_words = day.fuzzy_words,
+      target_new = day.target_new, asked_new = day.asked_new, planned_at = day.planned_at, mastered_words = day.mastered_words, fuzzy_words = day.fuzzy_words,
       unknown_words = day.unknown_words, client_state_updated_at = day.client_state_updated_at
     where user_id = owner and study_date = p_study_date returning * into day;
 

@@ -148,13 +148,13 @@ test('a student, the devices, the teacher and the assistant tell the same number
       '累计词数(\\d+)词',
       '本周学习词数(\\d+)词',
     ])
-    const [newHere, done, task] = await device.call('read', 'home', ['今日新学(\\d+)/\\d+今日复习(\\d+)/(\\d+)', '重点加强.*?(\\d+)词'])
+    const [done, task, inAll] = await device.call('read', 'home', ['今日复习(\\d+)/(\\d+)', '今天在全部词书中共新学(\\d+)'])
     const [overdue] = await device.call('read', 'diagnosis', ['逾期复习(\\d+)项'])
-    return { weak, learnt, reviewed, items, week, newHere, done, task, overdue }
+    return { weak, learnt, reviewed, items, week, inAll, done, task, overdue }
   }
   const own = await figures(phone)
   expect(await figures(tablet)).toEqual(own)
-  expect(own.done).toBe(own.reviewed)
+  expect([own.done, own.inAll]).toEqual([own.reviewed, own.learnt])
   // What was begun on one day and finished on the next is new on both, and one item of the week.
   expect(own.week).toBeLessThanOrEqual(own.items)
   for (const count of [own.learnt, own.reviewed, own.weak]) expect(count).toBeGreaterThan(2)
@@ -181,7 +181,6 @@ test('a student, the devices, the teacher and the assistant tell the same number
       '复习词组(\\d+)组',
     ])
     expect([words + phrases, reviewedWords + reviewedPhrases], device.name).toEqual([own.learnt, own.reviewed])
-    expect(words, device.name).toBe(own.newHere)
     const [weekWords, weekPhrases, weekWeak] = await report(device, 'weekly-report', [
       '新学单词(\\d+)',
       '新学词组(\\d+)组',
@@ -247,8 +246,7 @@ test('what was learned today of a word book stays counted on every page when its
   const after = await learnt(tablet)
   expect(after).toBeGreaterThan(before)
   expect(await learnt(phone)).toBe(after)
-  // The target is the day's: words of other books have their place in it, and the page says how many.
-  expect(await phone.call('read', 'home', ['今日新学(\\d+)/\\d+', '今日新学中有(\\d+)个来自其他词书'])).toEqual([after, 4])
+  expect(await phone.call('read', 'home', ['今日新学(\\d+)/\\d+', '今天在全部词书中共新学(\\d+)'])).toEqual([after - 4, after])
   await desk.live()
   expect(await desk.call('read', 'reports', ['新学单词(\\d+)'], student.id)).toEqual([after])
   // A new device has only what the backend has kept.

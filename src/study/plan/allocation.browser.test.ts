@@ -68,7 +68,7 @@ it.each([
 it('tells of no more new words than the book has left on its last day', () => {
   studied(ids(0, 88), { daysAgo: 1, finished: true })
   studied(ids(88, 90), {})
-  expect(todayTaskMetrics()).toMatchObject({ target: 30, newCount: 2, remainingNew: 10, pendingNewQueue: 12 })
+  expect(todayTaskMetrics()).toMatchObject({ target: 12, newCount: 2, remainingNew: 10, pendingNewQueue: 12 })
 })
 
 it('counts a word of yesterday that another device has finished today', () => {
@@ -110,23 +110,16 @@ it('leaves the day finished when a word that was finished on it is practised as 
   expect(todayTaskMetrics()).toMatchObject({ newCount: 30, remainingNew: 0, pendingNewQueue: 0, complete: true })
 })
 
-it('leaves the unfinished words of another book behind, and goes on counting them, however many are left over in this one', () => {
+it('asks in another book for all that it has for a day, whatever was learnt before', () => {
   keepTodaysChoice()
-  studied(ids(0, 4), {})
-  studied(ids(4, 6), { finished: true })
+  studied(ids(0, 10), {})
+  finishedToday(ids(10, 30))
   state.library.selectedBookCode = 'cet4'
-  setStudyItems(book.slice(50))
-  expect(chosen()).toEqual(ids(50, 74))
-  studied(ids(60, 90), { daysAgo: 1 })
-  expect(chosen()).toEqual(ids(60, 84))
-})
-
-it('asks for nothing new in another book once the number of the day is reached', () => {
-  finishedToday(ids(0, 5))
-  studied(ids(5, 30), {})
-  state.library.selectedBookCode = 'cet4'
-  setStudyItems(book.slice(50))
-  expect(todayTaskMetrics()).toMatchObject({ newCount: 30, target: 30, pendingNewQueue: 0 })
+  setStudyItems(book.slice(28))
+  expect(chosen()).toEqual(ids(30, 58))
+  expect(todayTaskMetrics()).toMatchObject({ newCount: 2, newInAll: 30, target: 30 })
+  setStudyItems(book.slice(30, 35))
+  expect(todayTaskMetrics()).toMatchObject({ newCount: 0, target: 5, remainingNew: 5, percent: 0, complete: false })
 })
 
 it("asks no more of a teacher's book when its words were finished in another one", () => {

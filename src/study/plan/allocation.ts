@@ -11,7 +11,7 @@ import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
 import { progressFor } from '../../learning/progress.ts'
 import { bookRecords, currentRecords } from '../../learning/roster.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
-import { type NewToday, newToday, studiesPhrases, todayTarget } from './today.ts'
+import { newToday, plannedTarget, studiesPhrases } from './today.ts'
 
 /** Where the day's record keeps the chosen items, and of which book they are. Words and phrases are chosen apart. */
 const FIELDS = {
@@ -48,16 +48,19 @@ function* unseen() {
   for (const item of WORDS) if (!studied.has(item.contentId)) yield studyItemCacheKey(item)
 }
 
-/** Today's choice as it is now: that of the day's record, with what has happened since. */
-function choose(today: NewToday): ItemIdentityKey[] {
-  const counted = new Set(today.items.map(({ identity }) => identity.cacheKey))
+/**
+ * All that today has of the book at hand as new: what has been begun or finished, and what is still to come. It is the choice of the day's
+ * record, with what has happened since. `today`: what was learnt of it, when that is counted already.
+ */
+export function todaysChoice(today = newToday()): ItemIdentityKey[] {
+  if (WORDS.length === 0) return []
+  const counted = new Set(today.map(({ identity }) => identity.cacheKey))
   const leftOver = currentRecords(currentStudyDay())
     .filter(({ started, passed, identity }) => started > 0 && !passed && !counted.has(identity.cacheKey))
     .sort((a, b) => a.started - b.started)
     .map(({ identity }) => identity.cacheKey)
   return newItemsForStudyDay({
-    target: todayTarget(today.count),
-    count: today.count,
+    target: plannedTarget(),
     counted,
     chosen: recorded(),
     leftOver: leftOver.filter(toLearn),
@@ -69,16 +72,13 @@ function choose(today: NewToday): ItemIdentityKey[] {
   })
 }
 
-/** Today's new items that aren't finished yet. `today`: what was learnt of them, when that is counted already. */
-export function todayNewWords(today = newToday()): StudyItem[] {
-  if (WORDS.length === 0) return []
-  return choose(today).flatMap(identity => toLearn(identity) ?? [])
-}
+/** Today's new items that aren't finished yet. */
+export const todayNewWords = (choice = todaysChoice()): StudyItem[] => choice.flatMap(identity => toLearn(identity) ?? [])
 
 /** Keeps today's choice in the day's record. Call it when its items are begun; the state is saved afterwards. */
 export function keepTodaysChoice() {
   if (WORDS.length === 0) return
-  const chosen = choose(newToday())
+  const chosen = todaysChoice()
   const { ids, scope } = FIELDS[studiesPhrases() ? 'phrase' : 'word']
   const day = currentStudyDay()
   change(dailyRecord(day), { [ids]: chosen, [scope]: scopeOf() })

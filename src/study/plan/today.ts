@@ -7,20 +7,19 @@ import { saveState } from '../../core/store/save.ts'
 import { change } from '../../engine/change.ts'
 import type { DailyActivityRecord } from '../../engine/daily-sync.ts'
 import { taskPercent } from '../../engine/day-work.ts'
-import { studyItemCacheKey } from '../../engine/items.ts'
 import { clockAfter, studyDaySpan } from '../../engine/study-day.ts'
 import type { StudyDay } from '../../engine/types.ts'
 import { activeUserWordbookAssignment } from '../../learning/assignment.ts'
 import { currentBookCompletionMetrics } from '../../learning/counts.ts'
-import { hasActiveUserWordbookStudy, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
+import { hasActiveUserWordbookStudy, WORDS } from '../../learning/current-book.ts'
 import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
-import { type DayItems, dayItems } from '../../learning/day-items.ts'
+import { dayItems } from '../../learning/day-items.ts'
 import { allDueProgressEntries } from '../../learning/lists.ts'
 import type { ProgressEntryRecord, ProgressIdentity } from '../../learning/progress.ts'
 import { bookRecords, type ProgressRow } from '../../learning/roster.ts'
 import { currentStudyDay, processedStudyDay } from '../../learning/study-day.ts'
-import { activeLearningTask, learningTaskOn } from '../learning-task.ts'
-import { todayNewWords } from './allocation.ts'
+import { activeLearningTask } from '../learning-task.ts'
+import { todayNewWords, todaysChoice } from './allocation.ts'
 
 const MAX_TARGET = 1000
 
@@ -28,36 +27,10 @@ export const studiesPhrases = () => !hasActiveUserWordbookStudy() && state.libra
 
 // What was done
 
-/** The items that the day's task counts: those of a teacher's book alone, else of the kind that is studied, in whatever book. */
-function taskItems(day: StudyDay): DayItems {
-  if (activeUserWordbookAssignment(day)) return dayItems(day, bookRecords().rows)
-  const all = dayItems(day)
-  if (hasActiveUserWordbookStudy()) return all
-  const phrases = studiesPhrases()
-  const ofKind = (items: ProgressEntryRecord[]) => items.filter(({ identity }) => (identity.contentType === 'phrase') === phrases)
-  return { ...all, begun: ofKind(all.begun), finished: ofKind(all.finished) }
-}
-
-export interface NewToday {
-  /** Those that were begun or finished on the day, as far as this device knows them, in the order in which they were begun. */
-  items: readonly ProgressEntryRecord[]
-  /** How many there are in all. */
-  count: number
-}
-
-/** The new items that the day's task counts. */
-export function newToday(day: StudyDay = currentStudyDay()): NewToday {
-  const { begun, finished } = taskItems(day)
-  const items = [...begun, ...finished].sort((a, b) => (a.progress.firstStudied ?? 0) - (b.progress.firstStudied ?? 0))
-  let count = items.length
-  if (!activeUserWordbookAssignment(day)) {
-    const ofKind = ({ newLearned = 0, newPhrases = 0 }: Partial<DailyActivityRecord> = {}) =>
-      hasActiveUserWordbookStudy() ? newLearned + newPhrases : studiesPhrases() ? newPhrases : newLearned
-    const record = readDailyRecord(day)
-    // Until everything that other devices did is here, the day's record can know of more.
-    count = progressIsWhole() ? count + ofKind(record.gone) : Math.max(count, ofKind(record))
-  }
-  return { items, count }
+/** The new items of the book at hand that were begun on the day or finished on it, in the order in which they were begun. */
+export function newToday(day: StudyDay = currentStudyDay()): readonly ProgressEntryRecord[] {
+  const { begun, finished } = dayItems(day, bookRecords().rows)
+  return [...begun, ...finished].sort((a, b) => (a.progress.firstStudied ?? 0) - (b.progress.firstStudied ?? 0))
 }
 
 /** An item as the day's record lists it: user entries stand among the words, with their type. */
@@ -119,7 +92,7 @@ export function todaysRecord(): Readonly<DailyActivityRecord> {
 
 // The target
 
-/** How many new items a day asks for: as the teacher has set, and as the learner has planned beyond that. */
+/** How many new items of a book a day asks for: as the teacher has set, and as the learner has planned beyond that. */
 export function plannedTarget(day: StudyDay = currentStudyDay()): number {
   const assignment = activeUserWordbookAssignment(day)
   if (!assignment) return ownTarget(day)
@@ -127,34 +100,21 @@ export function plannedTarget(day: StudyDay = currentStudyDay()): number {
   return Math.max(daily_new_words, localTargetDay === day ? localTarget : 0)
 }
 
-/** How many new items a day asks for without a teacher's word book. */
-export function ownTarget(day: StudyDay, task = activeLearningTask(day)): number {
+function ownTarget(day: StudyDay): number {
   const plan = state.dailyPlans[day]
+  const task = activeLearningTask(day)
   return task ? Math.max(task.daily_new_words, plan || 0) : plan || state.settings.dailyNew
 }
 
-/** Before a new item is counted: while a teacher's book is the only one that has brought any, what it asks for is the day's target. */
-export function noteTaskTarget(record: DailyActivityRecord, day: StudyDay) {
-  const isOnly = record.newLearned + record.newPhrases === 0 || Boolean(record.taskTarget)
-  if (isOnly && activeUserWordbookAssignment(day)) record.taskTarget = plannedTarget(day)
-  else delete record.taskTarget
+/** Before the present day is told to the backend: reports hold what was learnt against what the book at hand asks, and others have brought. */
+export function noteAsked(record: DailyActivityRecord) {
+  if (WORDS.length === 0) return
+  const today = newToday()
+  record.asked = record.newLearned + record.newPhrases - today.length + todaysChoice(today).length
 }
 
-/**
- * Before the present day is told to the backend: where nothing new was learnt it asked for what the book in study does, and a finished book
- * asks for no more than there was. `own`: what it asks for without a teacher's word book.
- */
-export function noteAskedTarget(record: DailyActivityRecord, day: StudyDay, own: number) {
-  const learnt = record.newLearned + record.newPhrases
-  // A task that waits beside the book asks on.
-  const isBeside = !activeLearningTask(day) && learningTaskOn(day)
-  const most = !isBeside && currentBookCompletionMetrics().complete ? learnt : MAX_TARGET
-  record.askedTarget = Math.min(most, learnt === 0 && activeUserWordbookAssignment(day) ? plannedTarget(day) : own)
-  if (record.taskTarget) record.taskTarget = Math.min(most, record.taskTarget)
-}
-
-/** Today's new items: as planned, and never fewer than were learnt already. */
-export const todayTarget = (learnt: number = newToday().count): number => Math.max(plannedTarget(), learnt)
+/** How many new items today has room for: as planned, and never fewer than were learnt already. */
+export const todayTarget = (): number => Math.max(plannedTarget(), newToday().length)
 
 const targetFrom = (value: unknown, least = 1) => Math.min(MAX_TARGET, Math.max(least, Number(value) || SETTINGS.dailyNew.default))
 
@@ -197,28 +157,28 @@ export function touchDailyRecord(day: StudyDay) {
 
 // Today's task
 
+/** All that is told of new items counts those of the book at hand. */
 export interface TodayTaskMetrics {
+  /** How many the day has: as planned, or what is left of the book. */
   target: number
   due: number
-  /** New items learnt. */
+  /** Begun or finished today. */
   newCount: number
-  /** New items learnt in all books, which the task doesn't count where a teacher's book or another kind is studied. */
+  /** The same in all books. */
   newInAll: number
-  /** How many of those that the task counts aren't in the book at hand. */
-  newElsewhere: number
   dueToday: number
   overdue: number
   newLabel: '新词' | '新词组'
   /** Reviewed and still due items, each once. */
   reviewTarget: number
   reviewCompletedCount: number
-  /** How many of the day's new items are still to be begun: of a book's last ones, those that it has. */
+  /** Still to be begun. */
   remainingNew: number
   percent: number
   complete: boolean
   /** Every item of the book has its first day behind it. */
   bookComplete: boolean
-  /** Today's new items that are not finished. */
+  /** Still to be finished. */
   pendingNewQueue: number
 }
 
@@ -233,15 +193,10 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
   const due = entries.length
 
   const today = newToday(day)
-  const newCount = today.count
+  const choice = todaysChoice(today)
+  const [newCount, target] = [today.length, choice.length]
+  const pendingNewQueue = todayNewWords(choice).length
   const { newLearned, newPhrases } = todaysRecord()
-  const newInAll = newLearned + newPhrases
-  const newHere = today.items.filter(({ identity }) => WORD_ID_MAP.get(identity.contentId)?.contentType === identity.contentType).length
-  const target = todayTarget(newCount)
-  const pending = todayNewWords(today)
-  const pendingNewQueue = pending.length
-  const counted = new Set(today.items.map(({ identity }) => identity.cacheKey))
-  const notBegun = WORDS.length > 0 ? pending.filter(item => !counted.has(studyItemCacheKey(item))).length : target - newCount
   const reviewCompletedCount = reviewedToday(day)
   // A failed review is still due: one item.
   const reviewTarget = reviewCompletedCount + due
@@ -249,30 +204,27 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
   const dueToday = entries.filter(entry => entry.due >= start).length
 
   const { complete: bookComplete } = book ?? currentBookCompletionMetrics()
-  const requiredNew = bookComplete ? newCount : target
-  const complete = newCount >= requiredNew && due === 0 && (bookComplete || pendingNewQueue === 0)
+  const complete = pendingNewQueue === 0 && due === 0
   return {
     target,
     due,
     newCount,
-    newInAll,
-    // While words of other devices are on their way here, nobody knows whose they are.
-    newElsewhere: progressIsWhole() ? newCount - newHere : 0,
+    newInAll: newLearned + newPhrases,
     dueToday,
     overdue: due - dueToday,
     newLabel: studiesPhrases() ? '新词组' : '新词',
     reviewTarget,
     reviewCompletedCount,
-    remainingNew: bookComplete ? 0 : notBegun,
-    percent: taskPercent({ learnt: newCount, target: requiredNew, reviewed: reviewCompletedCount, due }, complete),
+    remainingNew: target - newCount,
+    percent: taskPercent({ learnt: newCount, target, reviewed: reviewCompletedCount, due }, complete),
     complete,
     bookComplete,
     pendingNewQueue,
   }
 }
 
-/** How many items today's task still has: a new one is left until its first day is done. Without a book at hand only the target tells of those. */
-export const leftToday = ({ remainingNew, pendingNewQueue, due }: TodayTaskMetrics) => Math.max(remainingNew, pendingNewQueue) + due
+/** How many items today's task still has: a new one is left until its first day is done. */
+export const leftToday = ({ pendingNewQueue, due }: TodayTaskMetrics) => pendingNewQueue + due
 
 /** How long the rest of today's task takes. */
 export function remainingEstimate({ remainingNew, due, complete }: Pick<TodayTaskMetrics, 'remainingNew' | 'due' | 'complete'>): string {
