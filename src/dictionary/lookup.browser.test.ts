@@ -13,7 +13,7 @@ import { lookupExampleWord } from './find-word.ts'
 import type { DictionarySearchResult } from './hits.ts'
 import { lookupHistory, rememberLookup } from './lookup-history.ts'
 import { open, steadyRows } from './lookup-sheet.ts'
-import { isName } from './names.ts'
+import { isCapital, isName } from './names.ts'
 import { resolveGlobalDictionaryResult } from './resolve.ts'
 import * as search from './search.ts'
 import * as searchPack from './search-pack.ts'
@@ -155,6 +155,11 @@ it('knows the name of a person by its capital letter inside a sentence', () => {
   expect(names.map(word => word.textContent)).toEqual(['John'])
   const headline = element(html`<p>${exampleSentenceMarkup('How Robots Will Change the Way You Work')}</p>`)
   expect([...headline.querySelectorAll<HTMLElement>('button')].some(word => isName(word.dataset.exampleWord!, word))).toBe(false)
+  const capital = (text: string) => {
+    const word = element(html`<p>${exampleSentenceMarkup(text)}</p>`).querySelector('button')!
+    return isCapital(word.dataset.exampleWord!, word)
+  }
+  expect(['WHO says so.', 'WHO', 'WHO 是什么', 'WHO IS WHO?'].map(capital)).toEqual([true, true, true, false])
 })
 
 it('finds a tapped word on the device before it asks the backend', async () => {

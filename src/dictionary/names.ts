@@ -11,9 +11,13 @@ function isHeadline(text: string): boolean {
   return words.length > 2 && words.filter(word => /^[a-z]/.test(word)).length * 5 < words.length
 }
 
+/** “WHO IS WHO”: such capital letters tell nothing. */
+const isShouted = (text: string) => /[A-Z] [A-Z]/.test(text) && !/[a-z]/.test(text)
+
 /** Whether a word in a text has a capital letter of its own, not that of a sentence. */
-export const isCapital = (word: string, { previousSibling }: Node): boolean =>
-  /^[A-Z]{2,}$/.test(word) || (/^[A-Z]/.test(word) && /^[\s,-]+$/.test(previousSibling?.textContent ?? ''))
+export const isCapital = (word: string, { parentNode, previousSibling }: Node): boolean =>
+  !isShouted(parentNode?.textContent ?? '') &&
+  (/^[A-Z]{2,}$/.test(word) || (/^[A-Z]/.test(word) && /^[\s,-]+$/.test(previousSibling?.textContent ?? '')))
 
 /** Whether a word in a text is a person's name. */
 export const isName = (word: string, tapped: Node): boolean => {
