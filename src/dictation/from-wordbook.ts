@@ -15,9 +15,10 @@ import type { ItemIdentity } from '../engine/types.ts'
 import { isUuid } from '../engine/uuid.ts'
 import { currentStudyContentByIdentity } from '../learning/item-content.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
-import { showImportDraft } from '../library/import/import-composer.ts'
-import { emptyDraft, importEntries, restoreImportDrafts, takeDraft } from '../library/import/import-draft.ts'
-import { meaningInOneLine, vocabularyText } from '../library/import/pasted-list.ts'
+import { beginWordbook } from '../library/import/begin-wordbook.ts'
+import { emptyDraft, restoreImportDrafts } from '../library/import/import-draft.ts'
+import { importEntries } from '../library/import/import-entry.ts'
+import { meaningInOneLine } from '../library/import/pasted-list.ts'
 import {
   lexicalTypeOf,
   normalizePreviewMatches,
@@ -156,19 +157,10 @@ export const prepareUserWordbookFromPersonalWordbook = (button: HTMLElement) =>
     const [entries] = await Promise.all([readPersonalWordbookExportItems(favorites, true), openRoom('library'), restoreImportDrafts()])
     if (!current()) return
     if (entries.length === 0) return toast('当前单词本没有可导出的词条')
-    const items = entries.map(({ identity, ...entry }) => ({
-      ...entry,
-      origin: { id: entry.normalizedText },
-      meaningZh: meaningInOneLine(entry.meaningZh) || '待补充释义',
-    }))
-    takeDraft({
-      ...emptyDraft(),
-      madeOf: { source: book.id, version: '' },
-      title: book.name.trim() || NAMELESS,
-      rawByMode: { simple: vocabularyText(items), complete: '' },
-      items: importEntries(items),
-    })
-    showImportDraft()
+    const items = entries.map(({ identity, ...entry }) => ({ ...entry, meaningZh: meaningInOneLine(entry.meaningZh) || '待补充释义' }))
+    // What they mean may be looked up, and isn't always found.
+    const said = new Map(items.map(({ inputText }) => [inputText, '']))
+    beginWordbook({ ...emptyDraft(book.id), said, title: book.name.trim() || NAMELESS, items: importEntries(items) })
     if (entries.length < favorites.length) toast(`${favorites.length - entries.length} 个相同的词条已合并`)
   })
 

@@ -3,6 +3,7 @@ import './import/import.css'
 import './library.css'
 import { needsAccount } from '../core/page/gate.ts'
 import { bookCommands, renderBooks } from './books-page.ts'
+import { beginCommands } from './import/begin-wordbook.ts'
 import { composerChanges, composerCommands, composerInputs, composerSubmits } from './import/import-composer.ts'
 import { keepImportDrafts } from './import/import-draft.ts'
 import { previewChanges, previewCommands, previewInputs } from './import/import-preview.ts'
@@ -31,6 +32,7 @@ export const guards = [needsAccount('[data-action="create-user-wordbook"], [data
 export const clicks = [
   ...bookCommands,
   ...userWordbookCommands,
+  ...beginCommands,
   ...composerCommands,
   ...previewCommands,
   ...unreadCommands,

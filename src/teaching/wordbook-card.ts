@@ -9,8 +9,9 @@ import { canManageTeacherContent } from '../core/routes.ts'
 import { signedInId } from '../core/state.ts'
 import { setTeacherDictationSource } from '../dictation/source.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
-import { showImportDraft } from '../library/import/import-composer.ts'
-import { emptyDraft, restoreImportDrafts, savedEntry, takeDraft } from '../library/import/import-draft.ts'
+import { beginWordbook } from '../library/import/begin-wordbook.ts'
+import { emptyDraft, restoreImportDrafts } from '../library/import/import-draft.ts'
+import { savedEntry } from '../library/import/import-entry.ts'
 import { selectedUserWordbook } from '../library/own/user-wordbooks.ts'
 import { openedWordbook } from '../library/own/wordbook-items.ts'
 import { showTeacherAssignmentForm } from './assign.ts'
@@ -76,9 +77,8 @@ async function showTeacherWordbookRevision() {
   const { revisionId: baseRevisionId } = openedWordbook
   const items = openedWordbook.items.map(savedEntry)
   const { id: targetWordbookId, title, description, source_type: sourceType } = book
-  const madeOf = { source: targetWordbookId, version: baseRevisionId }
-  takeDraft({ ...emptyDraft(), madeOf, targetWordbookId, baseRevisionId, title, description, sourceType, items })
-  showImportDraft()
+  const said = new Map(items.map(({ inputText, meaningZh, completeEntry }) => [inputText, JSON.stringify(completeEntry) ?? meaningZh]))
+  beginWordbook({ ...emptyDraft(targetWordbookId), said, targetWordbookId, baseRevisionId, title, description, sourceType, items })
 }
 
 /** Takes the book's entries to where papers are made. */

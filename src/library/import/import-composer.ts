@@ -12,17 +12,18 @@ import { ownWordbookLabel } from '../../core/routes.ts'
 import { change } from '../../engine/change.ts'
 import { COMPLETE_VOCABULARY_MAX_BYTES, documentOf, parseCompleteVocabularyJson } from './complete-document.ts'
 import {
-  beginDraftAnew,
-  dropImportDrafts,
+  dropImportDraft,
   emptyDraft,
   type ImportMode,
-  importDrafts,
-  importEntries,
+  NOTHING,
   restoreImportDrafts,
   resumeDraft,
+  takeDraft,
   type UserWordbookImportDraft,
+  wordbookDraft,
 } from './import-draft.ts'
-import { draftNotes, showUserWordbookPreview } from './import-preview.ts'
+import { importEntries } from './import-entry.ts'
+import { revisionNote, showUserWordbookPreview } from './import-preview.ts'
 import { CHANGED_MEANWHILE, footMarkup, issuesText, openImportSheet } from './import-sheet.ts'
 import { matchOfficialContent } from './official-matches.ts'
 import { parsePastedVocabularyPairs, vocabularyText } from './pasted-list.ts'
@@ -41,31 +42,29 @@ const MODES: Record<ImportMode, { tab: string; label: string; placeholder: strin
 /** Goes on with the book that was begun, or begins one. */
 async function resumeUserWordbookImport() {
   await restoreImportDrafts()
-  resumeDraft()
+  if (!resumeDraft(NOTHING)) takeDraft(emptyDraft())
   showImportDraft()
 }
 
-/** Shows the draft that was taken up where its reader left it. */
+/** Shows the word book that was taken up where its maker left it. */
 export function showImportDraft() {
-  const { wordbook } = importDrafts()
-  if (wordbook?.items.length) showUserWordbookPreview()
-  else showUserWordbookComposer(wordbook ?? undefined)
+  if (wordbookDraft()!.items.length > 0) showUserWordbookPreview()
+  else showUserWordbookComposer()
 }
 
-/** Shows a draft where its text is written. */
-export function showUserWordbookComposer(draft: UserWordbookImportDraft = emptyDraft()) {
-  importDrafts().wordbook = draft
+/** Shows it where its text is written. */
+function showUserWordbookComposer() {
+  const draft = wordbookDraft()!
   openImportSheet(
     draft.targetWordbookId ? '创建词书新版本' : `创建${ownWordbookLabel()}`,
     html`<form class="import" id="userWordbookComposerForm" data-import-mode="${draft.importMode}">${composerMarkup(draft, true)}</form>`,
   )
 }
 
-function composerMarkup(draft: UserWordbookImportDraft, begins = false): Markup {
-  const { importMode: mode, title, rawByMode } = draft
+function composerMarkup({ importMode: mode, title, rawByMode, targetWordbookId }: UserWordbookImportDraft, begins = false): Markup {
   const { label, placeholder } = MODES[mode]
   return html`<button class="button text compact beside" type="button" data-action="open-wordbook-prompt">提示词</button>
-    ${draftNotes(draft)}
+    ${targetWordbookId && revisionNote}
     <div class="body form">
       <div class="segmented wide" role="tablist" aria-label="导入方式">${Object.entries(MODES).map(
         ([name, { tab }]) =>
@@ -88,14 +87,14 @@ const fieldOf = (form: HTMLFormElement, name: string) => form.elements.namedItem
 
 function takeTyped(field: HTMLElement) {
   const { name, value } = field as HTMLInputElement
-  const draft = importDrafts().wordbook!
+  const draft = wordbookDraft()!
   if (name === 'title') draft.title = value
   else draft.rawByMode[draft.importMode] = value
 }
 
 function chooseMode(tab: HTMLElement) {
   const form = composing(tab)
-  const draft = importDrafts().wordbook!
+  const draft = wordbookDraft()!
   draft.importMode = tab.dataset.wordbookImportMode as ImportMode
   form.dataset.importMode = draft.importMode
   put(form, composerMarkup(draft))
@@ -126,7 +125,7 @@ async function readJsonFile(input: HTMLInputElement) {
 
 /** Reads the text and finds official content for its entries. */
 export async function previewUserWordbookImport(form: HTMLFormElement) {
-  const draft = importDrafts().wordbook!
+  const draft = wordbookDraft()!
   const { importMode: mode, rawByMode } = draft
   const source = rawByMode[mode]
   if (!draft.title.trim()) return toast('请填写词书名称')
@@ -152,14 +151,14 @@ export async function previewUserWordbookImport(form: HTMLFormElement) {
 
 /** Makes a text of the entries again. */
 function returnToUserWordbookComposer() {
-  const draft = importDrafts().wordbook!
+  const draft = wordbookDraft()!
   const whole = documentOf(draft.title, draft.items)
   draft.importMode = whole ? 'complete' : 'simple'
   const written = draft.items.map(item => ({ lineNumber: item.lineNumber, source: vocabularyText([item]) }))
   const lines = [...written, ...(draft.unread ?? [])].sort((a, b) => a.lineNumber - b.lineNumber)
   draft.rawByMode[draft.importMode] = whole ? JSON.stringify(whole, null, 2) : lines.map(({ source }) => source).join('\n')
   change(draft, { items: [], unread: [] })
-  showUserWordbookComposer(draft)
+  showUserWordbookComposer()
 }
 
 export const composerCommands: Command[] = [
@@ -171,16 +170,9 @@ export const composerCommands: Command[] = [
   },
   { on: '[data-action="edit-user-wordbook-import"]', run: returnToUserWordbookComposer },
   {
-    on: '[data-action="begin-import-anew"]',
-    run() {
-      beginDraftAnew()
-      showImportDraft()
-    },
-  },
-  {
     on: '[data-action="give-up-import"]',
     run(button) {
-      dropImportDrafts(button.closest('#materialImportForm') ? 'material' : 'wordbook')
+      dropImportDraft(button.closest('#materialImportForm') ? 'material' : 'wordbook')
       closeDialog(button)
     },
   },

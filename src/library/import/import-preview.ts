@@ -5,15 +5,8 @@ import { toast } from '../../core/page/display.ts'
 import type { CompleteEntry } from '../../engine/complete-vocabulary.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
 import { changeCompleteField, changeCompleteList, completePreviewEditorMarkup, isLemma, renameCompleteEntry } from '../own/entry-editor.ts'
-import {
-  checkLink,
-  type ImportEntry,
-  importDrafts,
-  isResumed,
-  linkOf,
-  takeCompleteEntry,
-  type UserWordbookImportDraft,
-} from './import-draft.ts'
+import { wordbookDraft } from './import-draft.ts'
+import { checkLink, type ImportEntry, linkOf, takeCompleteEntry } from './import-entry.ts'
 import { drawRows, footMarkup, openImportSheet, placeOf } from './import-sheet.ts'
 import { meaningInOneLine } from './pasted-list.ts'
 import { lexicalTypeOf, MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
@@ -29,27 +22,21 @@ const MATCH_LABELS: Record<MatchStatus, string> = {
 /** How an entry was linked to official content. */
 export const userWordbookPreviewMatchLabel = (status: MatchStatus): string => MATCH_LABELS[status] ?? '已匹配'
 
-/** What its reader should know of a draft: what becomes of a book that students have already, and that it holds earlier changes. */
-export const draftNotes = (draft: UserWordbookImportDraft) =>
-  html`${draft.targetWordbookId && html`<p class="note">保存为新版本，已布置给学生的旧版本保持不变。</p>`}
-    ${
-      isResumed(draft) &&
-      html`<p class="note">继续上次未保存的修改<button class="button text compact" type="button" data-action="begin-import-anew">重新开始</button></p>`
-    }`
+/** What becomes of a teacher's book that students have already. */
+export const revisionNote = html`<p class="note">保存为新版本，已布置给学生的旧版本保持不变。</p>`
 
-const items = () => importDrafts().wordbook?.items ?? []
+const items = () => wordbookDraft()?.items ?? []
 
 // The sheet
 
 /** Shows what the draft has become, so that every entry can be changed before it is saved. */
 export function showUserWordbookPreview() {
-  const draft = importDrafts().wordbook!
-  const { title, targetWordbookId } = draft
+  const { title, targetWordbookId } = wordbookDraft()!
   const form = openImportSheet(
     targetWordbookId ? '创建词书新版本' : '导入预览',
     html`<form class="import" id="userWordbookPreviewForm">
       <p class="note"></p>
-      ${draftNotes(draft)}
+      ${targetWordbookId && revisionNote}
       <div class="body form">
         <label>词书名称<input class="field" name="title" required maxlength="120" value="${title}"></label>
         <div class="unread"></div>
@@ -66,7 +53,7 @@ export function showUserWordbookPreview() {
 
 /** Lines that couldn't be read stay above the entries until they are mended or dismissed. */
 export function drawUnread(form: HTMLFormElement) {
-  const { unread = [] } = importDrafts().wordbook!
+  const { unread = [] } = wordbookDraft()!
   put(
     form.querySelector('.unread')!,
     html`${
@@ -226,7 +213,7 @@ export const previewInputs: Command[] = [
   {
     on: '#userWordbookPreviewForm [name="title"]',
     run(field) {
-      importDrafts().wordbook!.title = (field as HTMLInputElement).value
+      wordbookDraft()!.title = (field as HTMLInputElement).value
     },
   },
   { on: '[data-user-wordbook-english]', run: editing(rename) },

@@ -17,15 +17,8 @@ import { saveRichWordbook } from '../../private_library/rich-documents.ts'
 import { loadUserWordbookCatalog, selectUserWordbook, userWordbookById, userWordbookRevisionId } from '../own/user-wordbooks.ts'
 import { loadUserWordbookDetails } from '../own/wordbook-items.ts'
 import { documentOf, parseCompleteVocabularyJson } from './complete-document.ts'
-import {
-  dropImportDrafts,
-  type ImportEntry,
-  importDrafts,
-  keepImportDrafts,
-  linkOf,
-  MATERIAL,
-  type UserWordbookImportDraft,
-} from './import-draft.ts'
+import { dropImportDraft, keepImportDrafts, MATERIAL, type UserWordbookImportDraft, wordbookDraft } from './import-draft.ts'
+import { type ImportEntry, linkOf } from './import-entry.ts'
 import { drawEntries, pointAtEntry } from './import-preview.ts'
 import { holdForm, issuesText } from './import-sheet.ts'
 
@@ -90,7 +83,7 @@ async function send(form: HTMLFormElement, draft: UserWordbookImportDraft): Prom
 
 /** Makes a word book of the draft, or the next revision of one, and opens it. */
 export async function saveUserWordbookPreview(form: HTMLFormElement) {
-  const draft = importDrafts().wordbook
+  const draft = wordbookDraft()
   if (!draft) {
     toast('当前词书窗口已失效，请重新创建')
     closeDialog(form)
@@ -128,8 +121,8 @@ export async function saveUserWordbookPreview(form: HTMLFormElement) {
 }
 
 async function openSaved(form: HTMLFormElement, { wordbook_id, revision_id }: SavedWordbook, draft: UserWordbookImportDraft) {
-  dropImportDrafts('wordbook')
-  if (draft.madeOf?.source === MATERIAL) dropImportDrafts('material')
+  dropImportDraft('wordbook')
+  if (draft.source === MATERIAL) dropImportDraft('material')
   closeDialog(form)
   state.library.wordbookSection = 'personal'
   selectUserWordbook('personal', wordbook_id, revision_id)

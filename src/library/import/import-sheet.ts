@@ -1,7 +1,7 @@
 import { html, type Markup, put } from '../../core/markup.ts'
 import { openDialog } from '../../core/page/dialogs.ts'
 import { change } from '../../engine/change.ts'
-import { importDrafts, keepImportDrafts } from './import-draft.ts'
+import { keepImportDrafts, wordbookDraft } from './import-draft.ts'
 import type { VocabularyImportIssue } from './vocabulary-rows.ts'
 
 /** The sheets in which a word book is made, one after the other. */
@@ -20,9 +20,10 @@ export function openImportSheet(title: string, form: Markup): HTMLFormElement {
   // A page that is thrown away has no time to store it any more.
   let waits: ReturnType<typeof setTimeout> | undefined
   for (const type of ['input', 'click']) {
-    sheet.addEventListener(type, () => {
-      const { wordbook } = importDrafts()
-      if (wordbook) wordbook.touched = true
+    sheet.addEventListener(type, ({ target }) => {
+      const draft = wordbookDraft()
+      // The buttons below only lead to the next step.
+      if (draft && (type === 'input' || (target as Element).closest('.body button'))) draft.changed = true
       clearTimeout(waits)
       waits = setTimeout(keepImportDrafts, TYPING_PAUSE_MS)
     })

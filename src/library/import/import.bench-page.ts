@@ -2,7 +2,8 @@ import { openTestPage } from '../../core/page.fixture.ts'
 import { type CloudProfile, state } from '../../core/state.ts'
 import { fullBook } from '../full-book.fixture.ts'
 import { parseCompleteVocabularyJson } from './complete-document.ts'
-import { emptyDraft, importDrafts, importEntries } from './import-draft.ts'
+import { emptyDraft, takeDraft } from './import-draft.ts'
+import { importEntries } from './import-entry.ts'
 import { previewCommands, previewInputs, showUserWordbookPreview } from './import-preview.ts'
 import { normalizePreviewMatches } from './vocabulary-rows.ts'
 import './import.css'
@@ -12,7 +13,7 @@ export function openFullBook(count: number) {
   openTestPage()
   state.cloudProfile = { id: 'ann', role: 'user' } as CloudProfile
   const { items } = parseCompleteVocabularyJson(fullBook(count))
-  importDrafts().wordbook = { ...emptyDraft(), items: importEntries(normalizePreviewMatches(items, [])) }
+  takeDraft({ ...emptyDraft(), items: importEntries(normalizePreviewMatches(items, [])) })
   showUserWordbookPreview()
 }
 

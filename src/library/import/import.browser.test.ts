@@ -10,9 +10,10 @@ import type { StudyItem } from '../../engine/types.ts'
 import { getSettings, patchSettings } from '../../private_library/settings.ts'
 import { fullBook } from '../full-book.fixture.ts'
 import * as room from '../room.ts'
+import { beginWordbook } from './begin-wordbook.ts'
 import { parseCompleteVocabularyJson } from './complete-document.ts'
-import { emptyDraft, importDrafts, importEntries, linkOf, savedEntry, takeDraft } from './import-draft.ts'
-import { showUserWordbookPreview } from './import-preview.ts'
+import { emptyDraft, wordbookDraft } from './import-draft.ts'
+import { importEntries, linkOf, savedEntry } from './import-entry.ts'
 import { normalizePreviewMatches } from './vocabulary-rows.ts'
 
 vi.mock('../../cloud/wordbooks.ts', { spy: true })
@@ -72,11 +73,11 @@ test('a link belongs to the word for which it was found', async () => {
   const english = '[data-user-wordbook-english]'
   expect(shown()).toBe('glimpse · 词形匹配')
   await write(english, 'glimpses')
-  expect([shown(), linkOf(importDrafts().wordbook!.items[0])]).toEqual(['保留为用户词条 · 暂无详细资料', undefined])
+  expect([shown(), linkOf(wordbookDraft()!.items[0])]).toEqual(['保留为用户词条 · 暂无详细资料', undefined])
   await write(english, ' Glimpsed')
-  expect([shown(), linkOf(importDrafts().wordbook!.items[0])?.targetId]).toEqual(['glimpse · 词形匹配', 'w1'])
+  expect([shown(), linkOf(wordbookDraft()!.items[0])?.targetId]).toEqual(['glimpse · 词形匹配', 'w1'])
   await write(english, 'catch a glimpse')
-  expect(importDrafts().wordbook!.items[0].lexicalType).toBe('phrase')
+  expect(wordbookDraft()!.items[0].lexicalType).toBe('phrase')
 })
 
 test('lines that could not be read stay above the others until they are mended or dismissed', async () => {
@@ -85,7 +86,7 @@ test('lines that could not be read stay above the others until they are mended o
   await write('[name="title"]', '生词')
   await write('[name="source"]', 'apple 苹果\n24 hours 全天\n第三课\npear 梨')
   await press('[type="submit"]')
-  const entries = () => importDrafts().wordbook!.items.map(({ inputText }) => inputText)
+  const entries = () => wordbookDraft()!.items.map(({ inputText }) => inputText)
   await find('.unread')
   expect([entries(), document.querySelectorAll('[data-unread]').length]).toEqual([['apple', 'pear'], 2])
   await press('[data-action="edit-user-wordbook-import"]')
@@ -99,7 +100,7 @@ test('lines that could not be read stay above the others until they are mended o
   await vi.waitFor(() => expect(entries()).toEqual(['apple', 'twenty-four hours', 'pear']))
   await write('[data-unread="0"] input', 'pear 雪梨')
   await press('[data-unread="0"] [data-action="take-unread-line"]')
-  await vi.waitFor(() => expect(importDrafts().wordbook!.items.at(-1)!.meaningZh).toBe('梨；雪梨'))
+  await vi.waitFor(() => expect(wordbookDraft()!.items.at(-1)!.meaningZh).toBe('梨；雪梨'))
   expect(document.querySelector('.unread')!.textContent!.trim()).toBe('')
 })
 
@@ -120,7 +121,7 @@ test('a book that is saved on a silent line can soon be saved again, and is made
   }
   try {
     await attempt(1)
-    expect([document.querySelector('.import [inert]'), importDrafts().wordbook!.items[0].inputText]).toEqual([null, 'apples'])
+    expect([document.querySelector('.import [inert]'), wordbookDraft()!.items[0].inputText]).toEqual([null, 'apples'])
     await attempt(2)
   } finally {
     vi.useRealTimers()
@@ -168,7 +169,7 @@ test('the lists of a full entry grow up to their limits, and its lemma goes with
   expect(notice()).toBe('最多 10 项')
   for (let i = 0; i < 2; i++) await press('[data-complete-preview-list="senses"][data-complete-preview-remove]')
   expect(document.querySelector('[data-complete-preview-list="senses"][data-complete-preview-remove]')).toBeNull()
-  const [entry] = importDrafts().wordbook!.items
+  const [entry] = wordbookDraft()!.items
   expect([entry.completeEntry?.senses.length, entry.meaningZh]).toEqual([1, 'n. 天气'])
   const lemma = '[data-complete-preview-field="lemma"]'
   await write('[data-user-wordbook-english]', ' Run ', { left: true })
@@ -244,33 +245,40 @@ test('a list that was begun outlives a material, whether that is given up or bec
   expect(await beginsWith()).toBe('apple 苹果')
 })
 
-test('each book that is made of something is there again for the button that began it, with what was added or corrected since', async () => {
-  const made = (version: string, ...meanings: string[]) => {
-    const entries = importEntries(normalizePreviewMatches([ENTRY], []))
-    const items = meanings.flatMap((meaningZh, i) =>
-      entries.map(entry => ({ ...entry, meaningZh, origin: { id: `${i}`, correction: meaningZh } })),
-    )
-    takeDraft({ ...emptyDraft(), madeOf: { source: 'book', version }, items })
-    showUserWordbookPreview()
+test('who left changes to a book that is made of something goes on with them and with what was changed there since, or begins anew', async () => {
+  const begin = (baseRevisionId: string, source: Record<string, string>) => {
+    const said = new Map(Object.entries(source))
+    const given = [...said].map(([text, meaningZh]) => ({ ...ENTRY, inputText: text, normalizedText: text, meaningZh }))
+    beginWordbook({ ...emptyDraft('book'), title: '水果', said, baseRevisionId, items: importEntries(normalizePreviewMatches(given, [])) })
   }
-  const meanings = () => importDrafts().wordbook!.items.map(({ meaningZh }) => meaningZh)
-  const anew = '[data-action="begin-import-anew"]'
+  const entries = () => wordbookDraft()!.items.map(({ inputText, meaningZh }) => `${inputText} ${meaningZh}`)
+  const asked = () => [...document.querySelectorAll('.sheet > .note')].map(({ textContent }) => textContent)
   await press('[data-action="create-user-wordbook"]')
-  await write('[name="source"]', 'pear 梨')
-  made('1', '苹')
-  made('1', '苹果', '树', '叶')
-  expect([meanings(), document.querySelector(anew)]).toEqual([['苹果', '树', '叶'], null])
-  await write('[data-user-wordbook-meaning]', '改')
+  await write('[name="source"]', 'lemon 柠檬')
+  begin('1', { appel: '苹果' })
+  // What was only looked at is made anew.
+  begin('1', { appel: '苹果', pear: '梨', plum: '李子', date: '枣' })
+  expect([entries().length, asked()]).toEqual([4, []])
+  await write('.entry:nth-child(3) [data-user-wordbook-meaning]', '梅子')
   await press('.entry:nth-child(2) [data-action="delete-user-wordbook-preview"]')
   await press('[data-action="create-user-wordbook"]')
-  expect((await find<Field>('[name="source"]')).value).toBe('pear 梨')
-  made('1', '苹果', '树', '叶子', '花')
-  expect(meanings()).toEqual(['改', '叶子', '花'])
-  await press(anew)
-  expect([meanings(), document.querySelector(anew)]).toEqual([['苹果', '树', '叶子', '花'], null])
-  await write('[data-user-wordbook-meaning]', '改')
-  made('2', '苹果')
-  expect(meanings()).toEqual(['苹果'])
+  expect((await find<Field>('[name="source"]')).value).toBe('lemon 柠檬')
+
+  begin('1', { appel: '苹果', pear: '梨', plum: '李子', date: '枣' })
+  expect(asked()).toEqual(['“水果”有未保存的修改。'])
+  begin('2', { apple: '苹果', pear: '梨', plum: '李子', fig: '无花果' })
+  expect(asked()[1]).toBe('此后原来的词条又有变动（apple、fig、appel、date），继续修改时会一并更新。')
+  await press('[data-action="resume-import"]')
+  expect([entries(), wordbookDraft()!.baseRevisionId]).toEqual([['apple 苹果', 'plum 梅子', 'fig 无花果'], '2'])
+
+  await press('[data-action="edit-user-wordbook-import"]')
+  begin('2', { apple: '红苹果' })
+  expect(asked()[1]).toBe('此后原来的词条又有变动（apple、pear、plum、fig），继续修改时不会包含这些变动。')
+  await press('[data-action="resume-import"]')
+  expect((await find<Field>('[name="source"]')).value).toBe('apple 苹果\nplum 梅子\nfig 无花果')
+  begin('2', { apple: '红苹果' })
+  await press('[data-action="begin-import-anew"]')
+  expect(entries()).toEqual(['apple 红苹果'])
 })
 
 test('a list that is being written is there again when its account comes back', async () => {

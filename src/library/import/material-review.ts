@@ -6,7 +6,8 @@ import { runForm, showStatus } from '../../core/forms.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { toast } from '../../core/page/display.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
-import { emptyDraft, importDrafts, importEntries, MATERIAL, type MaterialImportDraft, takeDraft } from './import-draft.ts'
+import { emptyDraft, importDrafts, MATERIAL, type MaterialImportDraft, takeDraft } from './import-draft.ts'
+import { importEntries } from './import-entry.ts'
 import { showUserWordbookPreview } from './import-preview.ts'
 import { CHANGED_MEANWHILE, drawRows, footMarkup, openImportSheet, placeOf } from './import-sheet.ts'
 import type { MaterialCandidate } from './material-analysis.ts'
@@ -130,8 +131,7 @@ async function previewMaterialCandidates(form: HTMLFormElement) {
     done(matched) {
       if (JSON.stringify(collectMaterialCandidates(draft)) !== asked) return showStatus(form, CHANGED_MEANWHILE)
       const items = importEntries(matched.map(item => ({ ...item, meaningZh: item.meaningZh || meaningInOneLine(item.officialMeaningZh) })))
-      const madeOf = { source: MATERIAL, version: asked }
-      takeDraft({ ...emptyDraft(), madeOf, title: draft.title, sourceType: draft.sourceType, items })
+      takeDraft({ ...emptyDraft(MATERIAL), changed: true, title: draft.title, sourceType: draft.sourceType, items })
       showUserWordbookPreview()
     },
     failed(error) {

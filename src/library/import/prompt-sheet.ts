@@ -11,7 +11,7 @@ import { onAccountSwitch, state } from '../../core/state.ts'
 import { configured } from '../../private_library/requests.ts'
 import { getSettings, patchSettings } from '../../private_library/settings.ts'
 import { recordOf } from '../../private_library/store.ts'
-import { type ImportMode, importDrafts } from './import-draft.ts'
+import { type ImportMode, wordbookDraft } from './import-draft.ts'
 import { completeWordbookPrompt } from './import-prompts.ts'
 
 /** The texts with which an AI makes the lists and documents that can be imported. */
@@ -28,7 +28,7 @@ onAccountSwitch(() => {
   unsaved = {}
 })
 
-const shownMode = (): ImportMode => importDrafts().wordbook?.importMode ?? 'simple'
+const shownMode = (): ImportMode => wordbookDraft()?.importMode ?? 'simple'
 const part = <E extends HTMLElement>(selector: string) => document.querySelector<E>(`#wordbookPromptModal ${selector}`)
 const promptField = () => part<HTMLTextAreaElement>('textarea')
 

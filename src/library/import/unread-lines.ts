@@ -2,14 +2,15 @@ import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'
 import { pinForm } from '../../core/forms.ts'
 import { toast } from '../../core/page/display.ts'
-import { importDrafts, importEntries } from './import-draft.ts'
+import { wordbookDraft } from './import-draft.ts'
+import { importEntries } from './import-entry.ts'
 import { drawEntries, drawUnread } from './import-preview.ts'
 import { matchOfficialContent } from './official-matches.ts'
 import { addMeaning, parsePastedVocabularyPairs } from './pasted-list.ts'
 
 /** Lines of a pasted list that couldn't be read. They stay above the entries until they are mended or dismissed. */
 
-const lines = () => importDrafts().wordbook?.unread ?? []
+const lines = () => wordbookDraft()?.unread ?? []
 
 const placeOf = (inside: Element) => Number(inside.closest<HTMLElement>('[data-unread]')!.dataset.unread)
 const formOf = (inside: Element) => inside.closest('form')!
@@ -46,7 +47,7 @@ async function take(button: HTMLButtonElement) {
   try {
     const entries = importEntries(await matchOfficialContent(items.map(item => ({ ...item, lineNumber: line.lineNumber }))))
     if (!current()) return
-    const book = importDrafts().wordbook!
+    const book = wordbookDraft()!
     const known = new Map(book.items.map(item => [item.normalizedText, item]))
     const added = entries.filter(({ normalizedText }) => !known.has(normalizedText))
     let refusal = ''

@@ -1,0 +1,74 @@
+import type { MatchStatus } from '../../cloud/wordbooks.ts'
+import { normalizeVocabularyText } from '../../engine/spelling.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { correctCompleteMeaning, renameCompleteEntry } from '../own/entry-editor.ts'
+import { completeVocabularyMeaning } from './complete-entry.ts'
+import { lexicalTypeOf, type VocabularyImportItem, type VocabularyMatch, type VocabularyMatchCandidate } from './vocabulary-rows.ts'
+
+/** An entry of the book, as it can still be changed. */
+export interface ImportEntry extends VocabularyImportItem {
+  /** The official words and phrases that it can be linked to. */
+  candidates: readonly VocabularyMatchCandidate[]
+  /** The chosen one's place among them; -1: none. */
+  choice: number
+  /** The texts for which they were found, and whether the entry still has these: only then it is linked. */
+  foundFor: string
+  asFound: boolean
+  /** How it came up in a material. */
+  material?: { source_kind: string; frequency: number; observed_forms: string[] }
+}
+
+const textsOf = ({ inputText, normalizedText }: VocabularyImportItem) => `${normalizeVocabularyText(inputText)}\n${normalizedText}`
+
+/** Entries with what was found for them, linked to the best of it. */
+export const importEntries = <Item extends VocabularyImportItem>(matched: readonly (Item & VocabularyMatch)[]): ImportEntry[] =>
+  matched.map(item => {
+    const { userEntryId, matchStatus, matchConfidence, matchedWordId, matchedPhraseId, matchedDisplay, officialMeaningZh, ...entry } = item
+    const target = matchedWordId ?? matchedPhraseId
+    const choice = entry.candidates.findIndex(({ targetId }) => targetId === target)
+    return { ...entry, choice, foundFor: textsOf(item), asFound: true }
+  })
+
+/** The texts of a full entry follow from what it holds. */
+export function takeCompleteEntry(entry: VocabularyImportItem) {
+  const { completeEntry: whole } = entry
+  if (!whole) return
+  entry.inputText = whole.display
+  entry.normalizedText = normalizeVocabularyText(whole.lemma)
+  entry.lexicalType = whole.lexical_type
+  entry.meaningZh = completeVocabularyMeaning(whole)
+}
+
+/** The entry of a book that is there already, corrected and linked as it is. */
+export function savedEntry(item: StudyItem, i: number): ImportEntry {
+  const { contentType, contentId: targetId, word: inputText, officialText, completeEntry } = item
+  const normalizedText = normalizeVocabularyText(inputText)
+  const meaningZh = item.userMeaningZh || item.meaning
+  const entry: VocabularyImportItem = {
+    sourceOrder: i + 1,
+    lineNumber: 0,
+    inputText,
+    normalizedText,
+    lexicalType: lexicalTypeOf(normalizedText),
+    meaningZh,
+  }
+  if (completeEntry) {
+    const whole = structuredClone(completeEntry)
+    if (whole.display !== inputText) renameCompleteEntry(whole, inputText)
+    if (completeVocabularyMeaning(whole) !== meaningZh) correctCompleteMeaning(whole, meaningZh)
+    entry.completeEntry = whole
+    takeCompleteEntry(entry)
+  }
+  const matchStatus = item.matchStatus as MatchStatus
+  const link = { targetId, matchStatus, displayText: officialText || inputText, meaningZh: '', confidence: 1 }
+  const candidates = contentType === 'unmatched' ? [] : [{ ...link, targetType: contentType }]
+  return { ...entry, candidates, choice: candidates.length - 1, foundFor: textsOf(entry), asFound: true }
+}
+
+/** After a correction: a link belongs to the word for which it was found. */
+export function checkLink(entry: ImportEntry) {
+  entry.asFound = textsOf(entry) === entry.foundFor
+}
+
+export const linkOf = ({ asFound, candidates, choice }: ImportEntry): VocabularyMatchCandidate | undefined =>
+  asFound ? candidates[choice] : undefined
