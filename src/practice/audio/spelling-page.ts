@@ -15,6 +15,7 @@ import { state } from '../../core/state.ts'
 import { change } from '../../engine/change.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { WORDS } from '../../learning/current-book.ts'
+import { hydrateStudyPhonetics, shownIpa } from '../../study/card/pronunciations.ts'
 import { changeScope, changeTrainingSettings, noteProgress, type Training, type TrainingRun } from './audio-training.ts'
 import {
   beginSpelling,
@@ -45,14 +46,27 @@ interface Spelling {
 }
 let spelling: Spelling | null = null
 
+const alikeAmong = (items: readonly StudyItem[]) =>
+  soundingAlike(items.map(item => ({ word: item.word, ipaUs: shownIpa(item, 'ipaUs'), ipaUk: shownIpa(item, 'ipaUk') })))
+
 export const spellingTraining: Training = {
   kind: 'dictation',
   begin(run) {
     const items = new Map(run.items.map(item => [itemKey(item), item]))
     const keys = [...items.keys()]
     const restored = restoreSpelling(run.progress, keys)
-    const alike = soundingAlike([...WORDS, ...run.items])
-    spelling = { run, items, progress: restored ?? beginSpelling(keys), settings: run.settings, alike, said: null, saidIndex: -1 }
+    const words = [...WORDS, ...run.items]
+    const progress = restored ?? beginSpelling(keys)
+    spelling = { run, items, progress, settings: run.settings, alike: alikeAmong(words), said: null, saidIndex: -1 }
+    const own = words.filter(({ userWordbookId }) => userWordbookId)
+    // These don't tell how they sound: the device's dictionary does.
+    if (own.length > 0) {
+      Promise.all(own.map(hydrateStudyPhonetics)).then(() => {
+        if (spelling?.run !== run) return
+        spelling.alike = alikeAmong(words)
+        draw()
+      })
+    }
     // After the page has been drawn, unless it was begun by then.
     const asks = () => spelling?.run === run && !spelling.progress.started && state.route === 'audio-dictation'
     if (!restored && keys.length > 0) setTimeout(() => asks() && openSettings())

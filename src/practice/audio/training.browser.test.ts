@@ -165,6 +165,18 @@ it('asks for meanings as was marked before the words were chosen', async () => {
   expect(at('.spelling .prompt .meaning')).toBeTruthy()
 })
 
+it('tells what a word means that sounds like another one, also in an own word book', async () => {
+  const [one, other] = sampleBook(2) as StudyItem[]
+  const own = { ipaUs: '', ipaUk: '', userWordbookId: 'own' }
+  setStudyItems([
+    { ...one, ...own, word: 'sea' },
+    { ...other, ...own, word: 'see' },
+  ])
+  navigateTo('audio-dictation')
+  await press('[data-audio-action="save-spelling-mode"]')
+  await vi.waitFor(() => expect(at('.spelling .prompt .meaning')).toBeTruthy())
+})
+
 it('keeps half a word over a reload, and on another device', async () => {
   // Whoever waits too long for the backend goes on without it; here it may be late.
   const { setTimeout: wait } = window
