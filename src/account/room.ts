@@ -10,12 +10,14 @@ import { handleMeKey, meCommands, mePage } from './me.ts'
 import { profileChanges, profileCommands, profileSubmits, renderAccountProfile } from './profile.ts'
 import { renderReviewBacklog, reviewHistoryCommands } from './review-history.ts'
 import { signInCommands, signInSubmits } from './sign-in.ts'
+import { signOutCommands } from './sign-out.ts'
 import { renderUsageGuide } from './usage-guide.ts'
 
 export { showDeletion } from './dialogs.ts'
 export { showMailLink } from './mail-link.ts'
 export { showEmailEditor } from './profile.ts'
-export { showAuth, signOut } from './sign-in.ts'
+export { showAuth } from './sign-in.ts'
+export { signOut } from './sign-out.ts'
 
 export const pages = {
   me: mePage,
@@ -30,6 +32,7 @@ export const pages = {
 export const clicks = [
   ...accountCommands,
   ...signInCommands,
+  ...signOutCommands,
   ...profileCommands,
   ...meCommands,
   ...reviewHistoryCommands,

@@ -4,7 +4,6 @@ import { errorField, errorStatus, isCrowded, serverCode } from '../cloud/errors.
 import type { CloudSession } from '../cloud/session.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import type { Command } from '../core/commands.ts'
-import { inTime } from '../core/failure.ts'
 import { features } from '../core/features.ts'
 import { refuseForm, runForm, typedIn } from '../core/forms.ts'
 import { html } from '../core/markup.ts'
@@ -16,7 +15,6 @@ import { openedRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { loadGuestLibrary } from '../library/official/guest.ts'
-import { sendLast } from '../sync/last.ts'
 import {
   assertAuthConsent,
   type ConsentOutcome,
@@ -163,19 +161,7 @@ async function enter(form: HTMLFormElement, { access_token }: CloudSession, cons
   toast(consent.pending ? '登录成功，协议记录等待同步' : '登录成功')
 }
 
-// Leaving
-
-/** Nobody waits longer for the end of the session because something is still being sent with it. */
-const LAST_MS = 15_000
-
-/** The page is at the gate before the server has heard of it. */
-export async function signOut() {
-  const told = cloud.signOut(leaving => inTime(() => sendLast(leaving), LAST_MS))
-  leaveAccount()
-  saveState()
-  toast('已退出登录')
-  await told
-}
+// Guests
 
 async function enterGuest() {
   const told = cloud.signOut()
@@ -195,6 +181,5 @@ export const signInCommands: Command[] = [
   { on: '[data-action="leave-guest"]', run: leaveGuest },
   { on: '[data-action="login"]', run: () => showAuth('login') },
   { on: '[data-action="register"]', run: () => showAuth('register') },
-  { on: '[data-action="logout"]', run: signOut },
 ]
 export const signInSubmits: Command<SubmitEvent>[] = [{ on: '#authForm', run: form => submitAuth(form as HTMLFormElement) }]

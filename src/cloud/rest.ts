@@ -97,15 +97,13 @@ export class CloudClient extends Session {
 
   async rest<T>(path: string, { sessionIdentity, prefer, headers, body, method, signal }: RestOptions = {}): Promise<T> {
     const identity = sessionIdentity ?? this.sessionIdentity()
-    const left = this.leftToken(identity)
-    if (!left && !(await this.ensureSession(identity))) throw new AppError('Not signed in')
+    if (!(await this.ensureSession(identity))) throw new AppError('Not signed in')
     const options = {
       method: method ?? 'GET',
       headers: { ...headers, ...(prefer && { Prefer: prefer }) },
       body: body === undefined || body === null ? undefined : JSON.stringify(body),
       signal,
     }
-    if (left) return this.request<T>(`/rest/v1/${path}`, { ...options, auth: left })
     return this.withSessionRetry(() => this.request<T>(`/rest/v1/${path}`, options), identity)
   }
 
@@ -155,7 +153,7 @@ export class CloudClient extends Session {
   }> {
     if (!syncScope) {
       const identity = sessionIdentity ?? this.sessionIdentity()
-      const user = this.leftToken(identity) ? { id: identity.userId } : await insist(() => this.getUser(identity))
+      const user = await insist(() => this.getUser(identity))
       this.assertSessionIdentity(identity)
       return { user, identity }
     }

@@ -146,8 +146,6 @@ export class Session {
   /** The storage holds this tab's session, and other tabs' newer ones. */
   #shared: boolean
   #refresh: { generation: number; token: string; result: Promise<CloudSession> } | null = null
-  /** Tokens of sessions that the page has left, for what is still sent with them. */
-  #left = new WeakMap<SessionIdentity, string>()
   /** Who the token belongs to, as the server has said or is about to say. */
   #user: { token: string; answer: Promise<AuthUser>; since: number } | null = null
 
@@ -233,12 +231,7 @@ export class Session {
   }
 
   assertSessionIdentity(identity: SessionIdentity) {
-    if (!this.leftToken(identity) && !this.isSessionIdentityCurrent(identity)) throw sessionChangedError()
-  }
-
-  /** The token of a session that is over on this device, while something is still sent with it. */
-  leftToken(identity: SessionIdentity) {
-    return this.#left.get(identity)
+    if (!this.isSessionIdentityCurrent(identity)) throw sessionChangedError()
   }
 
   /** Installs a sign-in's or refresh's answer: work that is under way stays current. */
@@ -295,19 +288,11 @@ export class Session {
     return this.sessionIdentity()
   }
 
-  /**
-   * The device is signed out when this returns; the server hears of it afterwards. `last` begins at once, and sends with the session that
-   * ends what the account hasn't sent yet. Never fails.
-   */
-  async signOut(last?: (leaving: SessionIdentity) => Promise<unknown>) {
+  /** The device is signed out when this returns; the server hears of it afterwards. Never fails. */
+  async signOut() {
     const token = this.session?.access_token
-    const leaving = this.sessionIdentity()
     this.saveSession(null)
-    if (!token) return
-    this.#left.set(leaving, token)
-    await last?.(leaving).catch(error => console.warn('Not everything was sent before signing out', error))
-    this.#left.delete(leaving)
-    await this.endSession(token)
+    if (token) await this.endSession(token)
   }
 
   /** The server forgets the token's session, and no other of the account. Never fails. */

@@ -1,6 +1,7 @@
 import { change } from '../engine/change.ts'
 import type { LearningEvent, StatusEvent } from '../engine/types.ts'
 import { features } from './features.ts'
+import { openRoom } from './rooms.ts'
 import { defaultState, onAccountSwitch, type State, state } from './state.ts'
 
 /**
@@ -14,8 +15,10 @@ export type UnsentKind = { [Kind in keyof Outbox]: Outbox[Kind] extends Record<s
 
 /** An outbox that a feature keeps itself. */
 export interface OwnOutbox {
-  /** Whether anything waits, for whatever reason. */
-  holds(): boolean
+  /** Takes up what earlier pages have left. */
+  read(): Promise<unknown>
+  /** What waits, for whatever reason, as the learner calls it. */
+  holds(): readonly string[]
   /** Whether anything can be sent. */
   waits(): boolean
   /** Sends what waits. A failure is one of the whole sync, which tries again later. */
@@ -23,6 +26,16 @@ export interface OwnOutbox {
 }
 /** Each feature adds its own with a line. */
 export const ownOutboxes: OwnOutbox[] = []
+
+/** The rooms of these features: until they open, nobody knows what earlier pages have left. */
+const ROOMS = ['private_library', 'practice', 'articles'] as const
+
+/** Afterwards everything that waits on the device is known, as far as it can be read. Never fails. */
+export async function readOutboxes() {
+  const opened = await Promise.allSettled(ROOMS.map(openRoom))
+  const read = await Promise.allSettled(ownOutboxes.map(outbox => outbox.read()))
+  for (const step of [...opened, ...read]) if (step.status === 'rejected') console.warn('What waits was not read', step.reason)
+}
 
 // Marking
 
@@ -131,9 +144,16 @@ function unsent(kind: Kind): [key: string, mark?: number][] {
 /** The keys of what goes with the next sync. */
 export const waitingKeys = (kind: Kind): string[] => unsent(kind).flatMap(([key, mark]) => (isRefused(kind, key, mark) ? [] : [key]))
 
+/** What waits, for whatever reason, as the learner calls it. */
+export function whatWaits(): string[] {
+  const { settings, ...learned } = state.pendingSync
+  const holds = (...records: object[]) => records.some(waiting => Object.keys(waiting).length > 0)
+  const own = ownOutboxes.flatMap(outbox => outbox.holds())
+  return [...new Set([...(holds(...Object.values(learned)) ? ['学习记录'] : []), ...own, ...(holds(settings) ? ['设置'] : [])])]
+}
+
 /** Whether anything waits, for whatever reason. */
-export const hasPendingCloudChanges = (): boolean =>
-  Object.values(state.pendingSync).some(waiting => Object.keys(waiting).length > 0) || ownOutboxes.some(outbox => outbox.holds())
+export const hasPendingCloudChanges = (): boolean => whatWaits().length > 0
 
 /** `sync`: something goes with the next one. `refused`: the backend doesn't take what is left as it is. Null: nothing waits. */
 export function whyUnsent(): 'sync' | 'refused' | null {

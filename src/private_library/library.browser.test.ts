@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { makeAccount } from '../../tests/support/accounts.ts'
-import { hasPendingCloudChanges } from '../core/outbox.ts'
+import { whyUnsent } from '../core/outbox.ts'
 import {
   createPersonalWordbook,
   deletePersonalWordbook,
@@ -35,7 +35,7 @@ it('keeps what is done offline, sends each write once, and tells how that stands
   expect(await toggleFavorite(apple)).toBe(true)
   expect(await toggleFavorite(word('pear'))).toBe(true)
   expect(await toggleFavorite(apple)).toBe(false)
-  expect([isFavorite(apple), names(), store.libraryWaits(), line.textContent]).toEqual([false, ['pear'], true, '待同步'])
+  expect([isFavorite(apple), names(), whyUnsent(), line.textContent]).toEqual([false, ['pear'], 'sync', '待同步'])
   // The page is opened anew.
   openLibraryOf(ann)
   await store.ready()
@@ -45,7 +45,7 @@ it('keeps what is done offline, sends each write once, and tells how that stands
   await expect(flush()).rejects.toThrow()
   setLine('good')
   await Promise.all([flush(), flush()])
-  expect([await pendingCount(), store.libraryWaits(), line.textContent]).toEqual([0, false, '学习记录已连接'])
+  expect([await pendingCount(), whyUnsent(), line.textContent]).toEqual([0, null, '学习记录已连接'])
   expect((await remote()).map(row => [row.target_key, row.is_favorite])).toEqual([
     ['apple', false],
     ['pear', true],
@@ -179,7 +179,7 @@ it('lets the learner choose between the notes of two devices, and keeps what was
   await toggleFavorite(word('pear'))
   setLine('good')
   expect(await flush()).toMatchObject({ completed: 1, conflicts: 1 })
-  expect([store.libraryWaits(), hasPendingCloudChanges()]).toEqual([false, true])
+  expect(whyUnsent()).toBe('refused')
   takeNote(draft, await getWordNote(apple))
   expect([draft.text, draft.remote?.text]).toEqual(['mine', 'theirs'])
   await saveDraft(draft, 'cloud')

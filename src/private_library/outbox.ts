@@ -2,21 +2,11 @@ import { type AppError, errorStatus, serverCode } from '../cloud/errors.ts'
 import { failureText } from '../core/failure.ts'
 import { ownOutboxes, scheduleCloudSync } from '../core/outbox.ts'
 import { toast } from '../core/page/display.ts'
-import type { DataOf, OutboxEntry, RecordId, SavedNote, WordNote, Write } from './records.ts'
+import type { DataOf, Kind, OutboxEntry, RecordId, SavedNote, WordNote, Write } from './records.ts'
 import { applied, MEMBERSHIP } from './replay.ts'
 import { configured, type Refusal, request } from './requests.ts'
 import { sendImport, stillWaits } from './rich-imports.ts'
-import {
-  type Changes,
-  changeRecords,
-  type LibraryRun,
-  libraryHolds,
-  libraryWaits,
-  ready,
-  storedWrite,
-  storedWrites,
-  systemBookId,
-} from './store.ts'
+import { type Changes, changeRecords, type LibraryRun, ready, storedWrite, storedWrites, systemBookId, unsentWrites } from './store.ts'
 
 /**
  * What the service must get, in the order in which it was done. A write is shown at once and stored together with what it changes; the
@@ -147,7 +137,7 @@ async function sendOne(mine: Flush, listed: OutboxEntry, outcome: FlushResult) {
  * The service will never take this write, however often it comes. Signing in, waiting or another line may help with the rest; and where
  * somebody else answers in its place, because it isn't installed, nothing is decided.
  */
-function isRefusal(error: unknown) {
+export function isRefusal(error: unknown) {
   const status = errorStatus(error) ?? 0
   if (status === 413) return true
   const said = Boolean((error as { data?: Refusal }).data?.error) || /^(22|23|42501|P0|PT)/.test(serverCode(error) ?? '')
@@ -233,4 +223,12 @@ function meetConflict(run: LibraryRun, write: Write, remote: SavedNote): Promise
   })
 }
 
-ownOutboxes.push({ holds: libraryHolds, waits: () => configured() && libraryWaits(), send: flush })
+/** What the learner calls a record that waits; any other kind is a favourite or a book of them. */
+const NAMES: { [K in Kind]?: string } = { note: '笔记', feedback: '反馈', settings: '设置', rich: '词书' }
+
+ownOutboxes.push({
+  read: ready,
+  holds: () => unsentWrites().map(({ kind }) => NAMES[kind] ?? '收藏'),
+  waits: () => configured() && unsentWrites().some(({ sendable }) => sendable),
+  send: flush,
+})

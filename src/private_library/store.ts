@@ -50,8 +50,8 @@ export interface LibraryRun {
 
 let loaded: { run: LibraryRun; done: Promise<void>; failed?: boolean } | null = null
 const records = new Map<string, LibraryRecord>()
-/** The id of each unsent write, and whether it can be sent. */
-const unsent = new Map<string, boolean>()
+/** Each unsent write by its id. */
+const unsent = new Map<string, Unsent>()
 /** The book that every account has. */
 export let systemBookId = ''
 
@@ -126,7 +126,7 @@ async function load(run: LibraryRun) {
   systemBookId = book
   // What another page has told in the meantime is newer.
   for (const record of rows.flat()) if (!records.has(record.id)) records.set(record.id, record)
-  for (const entry of writes) unsent.set(entry.id, canBeSent(entry))
+  for (const entry of writes) unsent.set(entry.id, unsentOf(entry))
   tellListeners([...records.values()], [])
 }
 
@@ -155,11 +155,15 @@ export function recordsOf<K extends Kind>(kind: K): LibraryRecord<Kinds[K]>[] {
 
 /** Whether the service doesn't have this write yet. */
 export const isUnsent = (operation: string) => unsent.has(operation)
-/** Whether anything of the account waits for the service. */
-export const libraryHolds = () => here() && unsent.size > 0
-/** Whether anything of it can be sent now. */
-export const libraryWaits = () => here() && [...unsent.values()].some(Boolean)
-const canBeSent = (entry: OutboxEntry) => entry.kind === 'rich_import' || !entry.noteConflict
+/** The kind of record that a write changes, and whether it can be sent now. */
+interface Unsent {
+  kind: Kind
+  sendable: boolean
+}
+const unsentOf = (entry: OutboxEntry): Unsent =>
+  entry.kind ? { kind: 'rich', sendable: true } : { kind: kindOf(entry.recordId), sendable: !entry.noteConflict }
+/** What of the account waits for the service. */
+export const unsentWrites = (): Unsent[] => (here() ? [...unsent.values()] : [])
 
 // Reading and writing
 
@@ -208,7 +212,7 @@ interface Told {
   owner: string
   records: LibraryRecord[]
   removed: string[]
-  unsent: [id: string, sendable: boolean | null][]
+  unsent: [id: string, write: Unsent | null][]
 }
 
 /** Changes records and what waits for the service together, or not at all. */
@@ -244,7 +248,7 @@ export async function changeRecords<T>(run: LibraryRun, step: (changes: Changes)
       },
       queue(entry) {
         outbox.put(entry)
-        told.unsent.push([entry.id, canBeSent(entry)])
+        told.unsent.push([entry.id, unsentOf(entry)])
       },
       unqueue(entry) {
         outbox.delete(entry.key)
@@ -310,9 +314,9 @@ function take({ owner, records: changed, removed, unsent: writes }: Told) {
   if (loaded?.run.owner !== owner) return
   for (const record of changed) if (isKnown(record)) records.set(record.id, record)
   for (const id of removed) records.delete(id)
-  for (const [id, sendable] of writes) {
-    if (sendable === null) unsent.delete(id)
-    else unsent.set(id, sendable)
+  for (const [id, write] of writes) {
+    if (write) unsent.set(id, write)
+    else unsent.delete(id)
   }
   tellListeners(changed, removed)
 }

@@ -2,7 +2,16 @@ import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
 import { insertEvents } from '../cloud/learning/events.ts'
 import { upsertSettings } from '../cloud/settings.ts'
-import { clearMark, ownOutboxes, refuse, removeStatusEvents, scheduleCloudSync, unsentMark, waitingKeys } from '../core/outbox.ts'
+import {
+  clearMark,
+  ownOutboxes,
+  readOutboxes,
+  refuse,
+  removeStatusEvents,
+  scheduleCloudSync,
+  unsentMark,
+  waitingKeys,
+} from '../core/outbox.ts'
 import { updateSyncIndicator } from '../core/page/sync-line.ts'
 import type { SettingName } from '../core/settings/table.ts'
 import { onAccountSwitch, signedInId, state } from '../core/state.ts'
@@ -10,7 +19,7 @@ import { webStoreReady } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { hasPending } from '../engine/daily-sync.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
-import { adoptOtherPages } from '../study/local-state.ts'
+import { adoptOtherPages, hydrateLocalLearningState } from '../study/local-state.ts'
 import { releaseOwnEntries, sendAnswers } from './answers.ts'
 import { syncWordLearningBatch } from './batch.ts'
 import { clearDay, settleDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
@@ -44,6 +53,14 @@ export async function flushCloudSync(): Promise<void> {
   running = mine
   await mine.done
   if (running === mine) running = null
+}
+
+/** The same for everything that the device has of the account, wherever earlier pages have left it. */
+export async function sendEverything(): Promise<void> {
+  const known = hydrateLocalLearningState().then(flushCloudSync, error => console.warn('Learning records were not read', error))
+  await Promise.all([known, readOutboxes()])
+  // What has come to light, and what was changed behind a run that was under way.
+  if (hasSyncableCloudChanges()) await flushCloudSync()
 }
 
 async function flush(run: SyncRun) {
@@ -107,7 +124,17 @@ async function sendAll(run: SyncRun) {
   releaseOwnEntries()
 }
 
+/** Each has a service of its own to wait for: one that doesn't answer holds up none of the others. */
 async function sendWaiting(run: SyncRun) {
+  const own = ownOutboxes.filter(outbox => outbox.waits()).map(outbox => outbox.send())
+  const sent = await Promise.allSettled([sendLearned(run), ...own])
+  run.assertCurrent()
+  const failure = sent.find(({ status }) => status === 'rejected')
+  if (failure) throw (failure as PromiseRejectedResult).reason
+  state.ui.lastSyncedAt = Date.now()
+}
+
+async function sendLearned(run: SyncRun) {
   // What goes in one request is refused when the history was rewritten meanwhile. Anything else has to ask first.
   if (!(await syncWordLearningBatch(run))) await run.after(reconcileCloudLearningHistoryReset(run.ownerId))
   await sendProgress(run)
@@ -116,12 +143,6 @@ async function sendWaiting(run: SyncRun) {
   await sendMarks(run)
   await sendDays(run)
   await sendSettings(run)
-  // Each has a service of its own to wait for: one that doesn't answer holds up none of the others.
-  const sent = await Promise.allSettled(ownOutboxes.filter(outbox => outbox.waits()).map(outbox => outbox.send()))
-  run.assertCurrent()
-  const failure = sent.find(({ status }) => status === 'rejected')
-  if (failure) throw (failure as PromiseRejectedResult).reason
-  state.ui.lastSyncedAt = Date.now()
 }
 
 async function sendStatusEvents(run: SyncRun) {

@@ -34,7 +34,6 @@ import { setTodayTarget, todaysRecord, todayTarget } from '../study/plan/today.t
 import { recordAnswer } from './answers.fixture.ts'
 import { mergeRemoteDaily, settleDay, studyDailyRow, wordStages } from './daily.ts'
 import { flushCloudSync } from './flush.ts'
-import { sendLast } from './last.ts'
 import { mergeRemoteMarks } from './marks.ts'
 import { mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
 import { noteState } from './own-changes.ts'
@@ -422,7 +421,8 @@ it('sends what other rooms keep while the service of one of them does not answer
   await signIn(await makeAccount())
   const kept = ownOutboxes.splice(0)
   const sent = vi.fn().mockResolvedValue(null)
-  const outbox = (send: () => Promise<unknown>) => ({ holds: () => !sent.mock.calls.length, waits: () => !sent.mock.calls.length, send })
+  const waits = () => sent.mock.calls.length === 0
+  const outbox = (send: () => Promise<unknown>) => ({ read: async () => {}, holds: () => (waits() ? ['x'] : []), waits, send })
   ownOutboxes.push(outbox(vi.fn().mockRejectedValue(new AppError('', { status: 503 }))), outbox(sent))
   await flushCloudSync()
   ownOutboxes.splice(0, 2, ...kept)
@@ -490,48 +490,6 @@ it.each([
   mergeHistoryAtOnce({ whole: true, words: [known], phrases: [], unmatched: [], times: [], marks: { words: [mark] }, days: [day] } as never)
   state.ui.lastFullSyncAt = now
   expect([todaysRecord().newLearned, rowToSend(currentStudyDay()).new_words]).toEqual([count, count])
-})
-
-it('sends what an account leaves behind when it signs out, and counts it once should it come back', async () => {
-  const account = await makeAccount()
-  await signIn(account)
-  await answer(words[0])
-  toggleManualMaster({ contentType: 'word', contentId: words[1], word: 'w' } as StudyItem, { desiredActive: true })
-  const told = cloud.signOut(sendLast)
-  signOut()
-  expect(state.pendingSync.learningEvents).toEqual([])
-  await told
-  account.session = await ask(null, '/auth/v1/token?grant_type=password', { body: account })
-  const kept = async () => [
-    await today(account),
-    (await stored(account, 'learning_events')).length,
-    (await stored(account, 'user_word_marks')).length,
-  ]
-  expect(await kept()).toEqual([[1], 1, 1])
-
-  await signIn(account)
-  expect(state.pendingSync.learningEvents).toEqual([])
-  await flushCloudSync()
-  expect([await kept(), dailyRecord().totalActions]).toEqual([[[1], 1, 1], 1])
-  expect(state.pendingSync).toMatchObject({ learningEvents: [], progress: NOTHING, daily: NOTHING, marks: NOTHING })
-})
-
-it('sends with it what was counted since an upload that failed', async () => {
-  const account = await makeAccount()
-  await signIn(account)
-  await answer(words[0])
-  const offline = vi.spyOn(cloud, 'request').mockRejectedValue(new TypeError('Failed to fetch'))
-  await flushCloudSync()
-  offline.mockRestore()
-  await answer(words[1])
-  const told = cloud.signOut(sendLast)
-  signOut()
-  await told
-  account.session = await ask(null, '/auth/v1/token?grant_type=password', { body: account })
-  expect(await today(account)).toEqual([2])
-  await signIn(account)
-  await flushCloudSync()
-  expect([await today(account), dailyRecord().totalActions]).toEqual([[2], 2])
 })
 
 it('mixes nothing when another account signs in while records are being sent', async () => {

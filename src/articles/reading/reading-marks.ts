@@ -205,4 +205,4 @@ onAccountSwitch(() => {
   sync = singleFlight(sendAll)
   waiting = false
 })
-ownOutboxes.push({ holds: () => waiting, waits: () => waiting, send: () => sync() })
+ownOutboxes.push({ read: () => sync(), holds: () => (waiting ? ['阅读记录'] : []), waits: () => waiting, send: () => sync() })

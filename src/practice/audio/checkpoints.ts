@@ -175,8 +175,8 @@ export function loadCheckpoints({ quiet = false } = {}): Promise<void> {
 const giveWay = (kind: TrainingKind, mine: Row | undefined, newer: Row): Row =>
   mine && kind === inUse && newer.changedAt !== mine.changedAt ? { ...mine, conflicted: true } : newer
 
-async function load(quiet: boolean) {
-  const current = pinAccount()
+/** Takes up what the device has. Never fails. */
+async function loadStored(current = pinAccount()) {
   try {
     await writing
     for (const kind of KINDS) {
@@ -188,6 +188,12 @@ async function load(quiet: boolean) {
   } catch (error) {
     console.warn('Training progress was not read from the device', error)
   }
+}
+
+async function load(quiet: boolean) {
+  const current = pinAccount()
+  await loadStored(current)
+  if (!current()) return
   try {
     // One that gives way is replaced by whatever is there.
     const known = Object.fromEntries([...rows].map(([kind, { revision, conflicted }]) => [kind, conflicted ? 0 : revision]))
@@ -322,4 +328,9 @@ async function save(kind: TrainingKind, { checkpoint, revision, attempt }: Row):
   }
 }
 
-ownOutboxes.push({ holds: () => due().length > 0, waits: () => due().length > 0, send })
+ownOutboxes.push({
+  read: () => loadStored().then(sendCheckpoints),
+  holds: () => (due().length > 0 ? ['练习进度'] : []),
+  waits: () => due().length > 0,
+  send,
+})

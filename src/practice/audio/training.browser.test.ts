@@ -92,7 +92,7 @@ it('plays on while other pages are open, and the dock leads back to it', async (
   await press('.dock .handle')
   expect(text('.dock small')).toBe(`${first.word} · 1/5 · 正在播放`)
 
-  const goesOut = () => ownOutboxes.some(outbox => outbox.holds())
+  const goesOut = () => ownOutboxes.some(outbox => outbox.waits())
   expect(goesOut()).toBe(false)
   at('.dock [aria-label="暂停"]')?.click()
   // Another device can go on at once.

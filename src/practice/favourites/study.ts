@@ -1,8 +1,10 @@
 import { getLearningItemsByIds } from '../../cloud/content.ts'
+import { AppError } from '../../cloud/errors.ts'
 import type { StudyRun } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'
 import { html } from '../../core/markup.ts'
+import { ownOutboxes } from '../../core/outbox.ts'
 import { toast } from '../../core/page/display.ts'
 import { showGuestLoginPrompt } from '../../core/page/gate.ts'
 import { icon } from '../../core/page/icons.ts'
@@ -22,8 +24,10 @@ import { isManualMastered } from '../../learning/mastery.ts'
 import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { personalWordbooks } from '../../private_library/books.ts'
 import { getPersonalWordbookItems } from '../../private_library/favourite-lists.ts'
+import { isRefusal } from '../../private_library/outbox.ts'
 import { getFavoritePractice, saveFavoritePractice, saveLocalFavoritePractice } from '../../private_library/practice-state.ts'
 import type { Favorite } from '../../private_library/records.ts'
+import { ready, recordOf } from '../../private_library/store.ts'
 import { warmCandidates } from '../../study/content/candidates.ts'
 import { pressMaster } from '../../study/mastery.ts'
 import { leaveStudyRun, showStudyRun } from '../../study/run.ts'
@@ -166,6 +170,7 @@ async function practise(book: Practising['book']): Promise<boolean> {
   const bookId = book.id
   const current = pinPage()
   const earlier = queues.get(bookId)
+  refused.delete(bookId)
   const [favorites, record] = await Promise.all([
     getPersonalWordbookItems(bookId),
     Promise.resolve(earlier?.flush()).then(() => getFavoritePractice(bookId, { force: earlier?.conflicted() })),
@@ -201,6 +206,44 @@ const queueFor = (book: string, revision: number, attempt?: Parameters<typeof cr
     failed: error =>
       toast(isConflict(error) ? '练习已在其他设备更新，请返回单词本重新进入' : `练习保存失败：${failureText(error, '请联网后重试')}`),
   })
+
+// What waits
+
+/** Books whose practice the service refuses as it is: it stays on the device until they are practised again. */
+const refused = new Set<string>()
+onAccountSwitch(() => refused.clear())
+
+/** Books with steps that the service doesn't have, from whichever visit. */
+const unsentBooks = () =>
+  personalWordbooks()
+    .map(({ id }) => id)
+    .filter(id => recordOf(`practice:${id}`)?.data.dirty && !refused.has(id))
+
+async function sendPractice(book: string) {
+  const queue = queues.get(book)
+  if (queue && !queue.conflicted()) return queue.flush()
+  const { state, revision, dirty } = await getFavoritePractice(book, { force: true })
+  if (dirty && state) await saveFavoritePractice(book, state, revision)
+}
+
+async function sendPractices() {
+  for (const book of unsentBooks()) {
+    try {
+      await sendPractice(book)
+    } catch (error) {
+      if (!isRefusal(error)) throw error
+      refused.add(book)
+    }
+  }
+  if (unsentBooks().length > 0) throw new AppError('练习进度尚未同步')
+}
+
+ownOutboxes.push({
+  read: ready,
+  holds: () => (unsentBooks().length > 0 ? ['练习进度'] : []),
+  waits: () => unsentBooks().length > 0,
+  send: sendPractices,
+})
 
 async function begin(button: HTMLElement) {
   const done = markBusy(button)

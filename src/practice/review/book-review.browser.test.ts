@@ -89,7 +89,7 @@ it('keeps every answer of a large book: offline, with a slow clock, on two devic
   slow.mockRestore()
   setLine('good')
   await send()
-  expect(ownOutboxes.some(outbox => outbox.holds())).toBe(false)
+  expect(ownOutboxes.some(outbox => outbox.waits())).toBe(false)
 
   await openDevice(5000)
   await beginBookReviewStudy()

@@ -120,7 +120,12 @@ async function send() {
     await keepAnswers(signedInId(), batch)
   }
 }
-ownOutboxes.push({ holds: () => unsent().length > 0, waits: () => unsent().length > 0, send })
+ownOutboxes.push({
+  read: readKeptAnswers,
+  holds: () => (unsent().length > 0 ? ['复习记录'] : []),
+  waits: () => unsent().length > 0,
+  send,
+})
 
 /** Takes up what earlier pages have left; call it once the account is there. */
 export async function readKeptAnswers() {

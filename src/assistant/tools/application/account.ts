@@ -40,9 +40,8 @@ function openPasswordForm() {
 
 /** The conversation ends with the account. */
 async function leave(signOut: () => Promise<void>): Promise<ToolResult> {
-  const told = signOut()
+  await signOut()
   if (signedInId()) throw actionFailed('退出登录尚未确认')
-  await told
   return { performed: true, verified: true, goalCompleted: true, action: 'sign_out' }
 }
 

@@ -1,0 +1,88 @@
+import { cloud } from '../cloud/cloud.ts'
+import type { Command } from '../core/commands.ts'
+import { html } from '../core/markup.ts'
+import { hasPendingCloudChanges, whatWaits } from '../core/outbox.ts'
+import { openDialog, pinDialog } from '../core/page/dialogs.ts'
+import { toast } from '../core/page/display.ts'
+import { markBusy } from '../core/page/startup.ts'
+import { pinAccount, singleFlight } from '../core/pin.ts'
+import { saveState } from '../core/store/save.ts'
+import { sendEverything } from '../sync/flush.ts'
+import { leaveAccount } from './session-end.ts'
+
+/** Until then the pressed button alone shows that something happens. */
+const QUIET_MS = 300
+/** On a line that hasn't taken everything by then, the learner chooses. */
+const PATIENCE_MS = 4000
+const PAUSE_MS = 2000
+/** Who hasn't chosen by then has left the device to the next. */
+const UNATTENDED_MS = 30_000
+
+const wait = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
+
+/**
+ * Signs out once the backend has everything of the account: somebody else may use the device next, and it may never sign in here again. Where
+ * that takes long or can't be, the learner chooses.
+ */
+export const signOut = singleFlight(async () => {
+  const current = pinAccount()
+  const leaves = (await sendAll()) || (current() && (await askWhetherToLeave()))
+  if (!leaves || !current()) return
+  const left = hasPendingCloudChanges()
+  // Nobody waits for the server to hear of it.
+  void cloud.signOut()
+  leaveAccount()
+  saveState()
+  toast(left ? '已退出登录，没有发送的内容留在这台设备上' : '已退出登录')
+})
+
+/** True when the backend has everything. */
+async function sendAll(): Promise<boolean> {
+  const sent = sendEverything().then(() => true)
+  if (!(await Promise.race([sent, wait(QUIET_MS)]))) {
+    const body = html`<div class="empty" role="status"><i class="spinner"></i><p>正在发送还没有同步的内容…</p></div>`
+    openDialog('退出登录', body, { layer: 'signOut', plain: true, dismiss: () => false })
+    await Promise.race([sent, wait(PATIENCE_MS)])
+  }
+  return !hasPendingCloudChanges()
+}
+
+let choose: (leaves: boolean) => void = () => {}
+
+/** Tells what would stay on the device. It is still being sent: when all has arrived, nothing is left to choose. */
+async function askWhetherToLeave(): Promise<boolean> {
+  const sheet = openDialog(
+    '还有内容没有发送',
+    html`<p class="note">${whatWaits().join('、')}还没有发送：现在退出，它们会留在这台设备上，等你下次在这里登录时再发送。</p>
+      <p class="note">不选择的话，半分钟后会自动退出。</p>
+      <div class="actions">
+        <button class="button secondary" type="button" data-action="modal-close">取消</button>
+        <button class="button primary" type="button" data-action="leave-now">现在退出</button>
+      </div>`,
+    { layer: 'signOut', dismiss: () => choose(false) },
+  )
+  const chosen = new Promise<boolean>(resolve => {
+    choose = resolve
+  })
+  return Promise.race([chosen, sentLater(pinDialog(sheet)), wait(UNATTENDED_MS).then(() => true)])
+}
+
+async function sentLater(open: () => boolean): Promise<boolean> {
+  for (;;) {
+    await wait(PAUSE_MS)
+    if (!open()) return false
+    await sendEverything()
+    if (!hasPendingCloudChanges()) return true
+  }
+}
+
+async function press(button: HTMLElement) {
+  const done = markBusy(button)
+  await signOut()
+  done()
+}
+
+export const signOutCommands: Command[] = [
+  { on: '[data-action="logout"]', run: press },
+  { on: '[data-action="leave-now"]', run: () => choose(true) },
+]
