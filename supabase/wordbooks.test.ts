@@ -345,17 +345,17 @@ test('what a teacher writes of a word elsewhere never reaches those who learn it
 
 test('a word that is another one with its capital letters is an entry of its own', async () => {
   await base.db.exec(`
-    insert into words (id, lemma, normalized_lemma) values ('${id(90)}', 'polish', 'polish');
-    insert into wordbook_entries (wordbook_id, book_code, source_order, word_id, raw_word, raw_meaning, is_primary)
-      values ('${id(1)}', 'ielts', 20, '${id(90)}', 'polish', 'v. 擦亮', true)`)
+    insert into words (id, lemma, normalized_lemma) values ('${id(90)}', 'polish', 'polish'), ('${id(91)}', 'March', 'march');
+    insert into wordbook_entries (wordbook_id, book_code, source_order, word_id, raw_word, raw_meaning, is_primary) values
+      ('${id(1)}', 'ielts', 20, '${id(90)}', 'polish', 'v. 擦亮', true), ('${id(1)}', 'ielts', 21, '${id(91)}', 'March', 'n. 三月', true)`)
   const names = correctNames().map(({ word }) => word)
   const { rows } = await base.db.query<{ text: string }>(
     `select private.vocabulary_text(text) as text from unnest('{${names}}'::text[]) text`,
   )
   expect(rows.map(({ text }) => text)).toEqual(names.map(normalizeVocabularyText))
-  const given = ['Polish', 'polish', 'POLISH'].map(input_text => ({ input_text }))
+  const given = ['Polish', 'polish', 'POLISH', 'March', 'march'].map(input_text => ({ input_text }))
   const found = (await base.call(student, 'preview_user_vocabulary_matches', { p_items: JSON.stringify(given) })) as unknown as Answer[]
-  expect(found.map(row => row.match_status)).toEqual(['unmatched', 'exact', 'exact'])
+  expect(found.map(row => row.match_status)).toEqual(['unmatched', 'exact', 'exact', 'exact', 'unmatched'])
   const page = await read(
     classmate,
     await create(classmate, 200, [item('Polish'), item('polish', { word_id: id(90), match_status: 'exact' })]),

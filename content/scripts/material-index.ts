@@ -1,4 +1,4 @@
-import { isOtherInCapitals } from '../../src/engine/spelling.ts'
+import { normalizeVocabularyText } from '../../src/engine/spelling.ts'
 import { withoutAccents } from '../../src/library/import/material-analysis.ts'
 import { correctDictionary, correctNames, type DictionaryEntry } from './dictionary.ts'
 import { type Lexeme, lexicon, phraseForms } from './lexicon.ts'
@@ -36,7 +36,8 @@ function materialIndex(tables: Tables, dictionary: readonly DictionaryEntry[], n
     uk,
     ...(taught ? [] : [1]),
   ])
-  for (const { word, us, meanings } of names) if (isOtherInCapitals(word)) w.push([word, word, dictionaryText(meanings), us, '', 1])
+  for (const { word, us, meanings } of names)
+    if (normalizeVocabularyText(word) === word) w.push([word, word, dictionaryText(meanings), us, '', 1])
   const p = [
     ...phraseForms(phrases, dictionary).map(([form, text]) => [form, '', phrases.get(text)!.key]),
     ...Array.from(phrases, ([text, { display, key, lines }]) => [text, display, key, lines.join('\n')]),

@@ -17,11 +17,13 @@ const WRITTEN_APART = new Set(
 )
 
 export const isOtherInCapitals = (text: string) => WRITTEN_APART.has(text)
+/** Of these letters we teach the month, so that it is “march” that stands apart. */
+const TAUGHT_IN_CAPITALS = 'March'
 
 /** A headword as it is compared; `private.vocabulary_text` does the same. */
 export function normalizeVocabularyText(text: string): string {
   const shown = normalizeVocabularyDisplay(text)
-  return isOtherInCapitals(shown) ? shown : shown.toLocaleLowerCase('en-US').replace(/\s+/g, ' ')
+  return isOtherInCapitals(shown) || shown === TAUGHT_IN_CAPITALS ? shown : shown.toLocaleLowerCase('en-US').replace(/\s+/g, ' ')
 }
 
 /** “state-of-the-art”, “twenty-one”, “old-fashioned”. */

@@ -222,7 +222,7 @@ create policy "student, teacher, administrators" on public.user_wordbook_assignm
 -- seconds to normalise a whole book of long runs of accents.
 create function private.vocabulary_text(p_text text) returns text
 language sql immutable set search_path = '' as $$
-  select case when text = any (array['AD', 'Advent', 'AIDS', 'AM', 'IT', 'LED', 'Lent', 'MA', 'Mar', 'Mars', 'May', 'Mercury', 'Newton', 'PIN', 'Polish', 'Sat', 'SAT', 'Turkey', 'US', 'Wed', 'WHO'])
+  select case when text = any (array['AD', 'Advent', 'AIDS', 'AM', 'IT', 'LED', 'Lent', 'MA', 'Mar', 'March', 'Mars', 'May', 'Mercury', 'Newton', 'PIN', 'Polish', 'Sat', 'SAT', 'Turkey', 'US', 'Wed', 'WHO'])
     then text else lower(text) end
   from left(p_text, 300) given, lateral (
     select btrim(regexp_replace(translate(
@@ -239,7 +239,7 @@ language sql stable set search_path = '' as $$
     select distinct text from unnest(p_texts) text
   ), found as (
     select texts.text, 1 as place, id as word_id, null::uuid as phrase_id, 'exact' as match_status, 1 as confidence
-    from texts join public.words on normalized_lemma = texts.text
+    from texts join public.words on normalized_lemma = lower(texts.text) and private.vocabulary_text(lemma) = texts.text
     union all
     select texts.text, 2, null, id, 'phrase', 1 from texts join public.phrases on normalized = texts.text
     union all
