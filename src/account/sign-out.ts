@@ -26,15 +26,51 @@ const wait = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms
  */
 export const signOut = singleFlight(async () => {
   const current = pinAccount()
+  noteLeaving(cloud.sessionUserId())
   const leaves = (await sendAll()) || (current() && (await askWhetherToLeave()))
-  if (!leaves || !current()) return
+  noteLeaving('')
+  if (leaves && current()) leave()
+})
+
+/** The page was closed while somebody signed out: they have left, and nobody else is to find their account open. */
+export async function finishSignOut() {
+  const current = pinAccount()
+  await sendAll()
+  noteLeaving('')
+  if (current()) leave()
+}
+
+function leave() {
   const left = hasPendingCloudChanges()
   // Nobody waits for the server to hear of it.
   void cloud.signOut()
   leaveAccount()
   saveState()
   toast(left ? '已退出登录，没有发送的内容留在这台设备上' : '已退出登录')
-})
+}
+
+// Whose sign-out is under way, for the next page should this one end before it
+
+const LEAVING_KEY = 'quillora_leaving_v1'
+
+function noteLeaving(userId: string) {
+  try {
+    if (userId) localStorage.setItem(LEAVING_KEY, userId)
+    else localStorage.removeItem(LEAVING_KEY)
+  } catch {
+    // Without storage the session ends with the page.
+  }
+}
+
+/** Whether the account that is signed in was leaving when the last page ended. */
+export function wasLeaving(): boolean {
+  try {
+    const userId = localStorage.getItem(LEAVING_KEY)
+    return Boolean(userId) && userId === cloud.sessionUserId()
+  } catch {
+    return false
+  }
+}
 
 /** True when the backend has everything. */
 async function sendAll(): Promise<boolean> {

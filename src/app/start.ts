@@ -1,4 +1,5 @@
 import { cachedHomeFirstFrame } from '../account/home.ts'
+import { finishSignOut, wasLeaving } from '../account/sign-out.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { reconcileStartupAccount } from '../core/account-switch.ts'
 import { android, isDesktopClient } from '../core/host.ts'
@@ -71,8 +72,9 @@ export function start() {
 async function openPage(activation: Activation) {
   land()
   installBrowserBackGuard()
+  const leaving = wasLeaving()
   if (signedIn() && !isGuestMode()) {
-    await showFirstFrame()
+    await (leaving ? renderLaunchScreen() : showFirstFrame())
     try {
       await hydrateLocalLearningState()
     } catch (error) {
@@ -81,6 +83,7 @@ async function openPage(activation: Activation) {
       activation.complete(error)
     }
   }
+  if (leaving) await finishSignOut()
   if (state.cloudProfile) await hydrateLibraryFromCache()
   else if (isGuestMode()) void loadGuestLibrary()
   // The first drawing finds them counted.

@@ -95,3 +95,28 @@ test('who leaves a shared computer has sent everything, or is told what stays, a
   await notice(page, '已退出登录')
   expect(await arrived(ann)).toEqual([2, 1])
 })
+
+test('a page that is closed while somebody signs out shows their account to nobody, and the next one sends the rest', async () => {
+  const ann = await makeAccount('user', { displayName: 'Ann' })
+  const page = await site.open({ ...DESKTOP, account: ann })
+  await button(page, '新学').waitFor()
+  await followLine(page)
+  line = 'slow'
+  await answer(page)
+  await leave(page)
+  await page.getByText('正在发送').waitFor()
+  line = 'good'
+  await page.addInitScript(() => {
+    new MutationObserver(() => document.body?.textContent?.includes('Ann') && notices.push('seen')).observe(document, {
+      childList: true,
+      subtree: true,
+    })
+  })
+  await page.reload()
+  await notice(page, '已退出登录')
+  await button(page, '游客模式').waitFor()
+  expect(await page.evaluate(() => notices)).not.toContain('seen')
+  expect(await arrived(ann)).toEqual([1, 0])
+  await page.reload()
+  await signIn(page, ann)
+})
