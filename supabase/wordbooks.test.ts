@@ -362,3 +362,36 @@ test('a word that is another one with its capital letters is an entry of its own
   )
   expect(new Set((page.items as unknown as Answer[]).map(row => row.user_entry_id)).size).toBe(2)
 })
+
+test('a corrected entry stays the same in the next version, and what was learned of it goes along when that has an official link', async () => {
+  await base.db.exec(`
+    insert into words (id, lemma, normalized_lemma) values ('${id(80)}', 'knowledge', 'knowledge');
+    insert into wordbook_entries (wordbook_id, book_code, source_order, word_id, raw_word, raw_meaning, is_primary)
+      values ('${id(1)}', 'ielts', 80, '${id(80)}', 'knowledge', 'n. 知识', true)`)
+  const book = await createForClass(teacher, 30, [item('knowlege'), item('zyx')])
+  const [first] = (await read(teacher, book)).items as unknown as Answer[]
+  await base.db.exec(`
+    insert into user_wordbook_assignments (revision_id, teacher_id, student_id, start_date, daily_new_words)
+      values ('${book.revision_id}', '${teacher}', '${student}', '2027-01-01', 5);
+    insert into user_unmatched_word_progress (user_id, user_entry_id, first_studied_at, mastery_stage, correct_count)
+      values ('${student}', '${first!.user_entry_id}', now(), 'learning', 3)`)
+  await base.call(teacher, 'correct_user_wordbook_item', {
+    p_revision_item_id: first!.revision_item_id,
+    p_display_text: 'knowledge',
+    p_meaning_zh: '知识',
+  })
+  const publish = async (n: number, ...items: object[]) => {
+    await base.call(teacher, 'publish_teacher_wordbook_revision', request(n, items, { p_wordbook_id: book.wordbook_id }))
+    return (await read(teacher, book)).items
+  }
+  const same = { user_entry_id: first!.user_entry_id, display_text: 'knowledge' }
+  expect(await publish(31, item('zyx'), item('Knowledge'))).toMatchObject([
+    {},
+    { ...same, display_text: 'Knowledge', match_status: 'unmatched' },
+  ])
+  expect(await publish(32, item('knowledge', { word_id: id(80), match_status: 'exact' }))).toMatchObject([same])
+  const learned = await base.as(student, `select correct_count from user_word_progress where word_id = '${id(80)}'`)
+  expect([...learned]).toEqual([{ correct_count: 3 }])
+  // Who learns the first version goes on with the official word.
+  expect((await read(student, book, { p_revision_id: book.revision_id })).items).toMatchObject([{ current_matched_word_id: id(80) }, {}])
+})

@@ -294,6 +294,31 @@ begin
   );
 end $$;
 
+-- Takes what learners have achieved with entries along to the official words and phrases to which these are linked by now.
+create function private.follow_links(p_entries uuid[]) returns void
+language plpgsql security definer set search_path = '' as $$
+declare
+  learner record;
+begin
+  for learner in
+    select user_id, entry.id, matched_word_id, matched_phrase_id
+    from public.user_unmatched_word_progress join public.user_vocabulary_entries entry on entry.id = user_entry_id
+    where entry.id = any (p_entries) and merged_at is null order by user_id, entry.id
+  loop
+    perform private.move_entry(learner.id, learner.matched_word_id, learner.matched_phrase_id, p_user_id => learner.user_id);
+  end loop;
+  insert into public.user_word_marks (user_id, word_id, is_mastered_override, previous_progress, display_text, meaning_zh, updated_at)
+  select distinct on (user_id, matched_word_id) user_id, matched_word_id, true, previous_progress, display_text, meaning_zh, clock_timestamp()
+  from public.user_unmatched_marks join public.user_vocabulary_entries entry on entry.id = user_entry_id
+  where entry.id = any (p_entries) and is_mastered_override and matched_word_id is not null
+  on conflict do nothing;
+  insert into public.user_phrase_marks (user_id, phrase_id, is_mastered_override, previous_progress, display_text, meaning_zh, updated_at)
+  select distinct on (user_id, matched_phrase_id) user_id, matched_phrase_id, true, previous_progress, display_text, meaning_zh, clock_timestamp()
+  from public.user_unmatched_marks join public.user_vocabulary_entries entry on entry.id = user_entry_id
+  where entry.id = any (p_entries) and is_mastered_override and matched_phrase_id is not null
+  on conflict do nothing;
+end $$;
+
 -- Entries that meant nothing official when they were saved are linked as soon as new content has them, and what learners have achieved with
 -- them goes along. One whose link was declined is nobody's to link later.
 create function private.link_entries() returns trigger
@@ -301,7 +326,6 @@ language plpgsql security definer set search_path = '' as $$
 declare
   found text[];
   linked uuid[];
-  learner record;
 begin
   select array_agg(distinct text) into found
   from private.match_vocabulary((select array_agg(normalized_text) from public.user_vocabulary_entries where match_status = 'unmatched'))
@@ -327,24 +351,7 @@ begin
     returning entry.id
   )
   select array_agg(id) into linked from changed;
-
-  for learner in
-    select user_id, entry.id, matched_word_id, matched_phrase_id
-    from public.user_unmatched_word_progress join public.user_vocabulary_entries entry on entry.id = user_entry_id
-    where entry.id = any (linked) and merged_at is null order by user_id, entry.id
-  loop
-    perform private.move_entry(learner.id, learner.matched_word_id, learner.matched_phrase_id, p_user_id => learner.user_id);
-  end loop;
-  insert into public.user_word_marks (user_id, word_id, is_mastered_override, previous_progress, display_text, meaning_zh, updated_at)
-  select distinct on (user_id, matched_word_id) user_id, matched_word_id, true, previous_progress, display_text, meaning_zh, clock_timestamp()
-  from public.user_unmatched_marks join public.user_vocabulary_entries entry on entry.id = user_entry_id
-  where entry.id = any (linked) and is_mastered_override and matched_word_id is not null
-  on conflict do nothing;
-  insert into public.user_phrase_marks (user_id, phrase_id, is_mastered_override, previous_progress, display_text, meaning_zh, updated_at)
-  select distinct on (user_id, matched_phrase_id) user_id, matched_phrase_id, true, previous_progress, display_text, meaning_zh, clock_timestamp()
-  from public.user_unmatched_marks join public.user_vocabulary_entries entry on entry.id = user_entry_id
-  where entry.id = any (linked) and is_mastered_override and matched_phrase_id is not null
-  on conflict do nothing;
+  perform private.follow_links(linked);
   return null;
 end $$;
 create trigger link_entries after insert or update on public.content_versions for each statement execute function private.link_entries();
@@ -368,14 +375,15 @@ declare
   book public.user_wordbooks;
   items jsonb := p_request -> 'p_items';
   revision uuid := gen_random_uuid();
+  linked uuid[];
 begin
   perform private.limit_arguments(row(p_request), 12000000);
   if char_length(coalesce(request, '')) not between 1 and 100 then
     raise exception '请求标识无效' using errcode = '22023';
   end if;
   digest := sha256(convert_to(jsonb_build_array(p_audience, p_wordbook_id, p_request)::text, 'utf8'));
-  -- One save of a person after the other, so that none is carried out twice.
-  perform private.take_turns(owner);
+  -- One save of a person after the other, so that none is carried out twice. The next revision may also move what students have learned.
+  perform private.take_turns(variadic case when p_wordbook_id is not null and p_audience = 'teacher' then private.learners_from(owner) end || owner);
   select * into receipt from public.user_wordbook_receipts where owner_id = owner and request_id = request;
   if found then
     if receipt.fingerprint <> digest then
@@ -439,12 +447,18 @@ begin
     from jsonb_array_elements(items) with ordinality as list (item, ordinality)
   ), declined as materialized (
     select distinct text from private.match_vocabulary((select array_agg(normalized_text) from given where word_id is null and phrase_id is null))
+  ), corrected as materialized (
+    -- Corrected before, an entry stays the same one. No link for its new text was declined then.
+    select distinct on (text) private.vocabulary_text(display_text) as text, user_entry_id
+    from private.wordbook_items
+    where revision_id = book.current_revision_id and private.vocabulary_text(display_text) <> private.vocabulary_text(input_text)
+    order by text, source_order
   ), added as (
     -- An entry whose link was declined is nobody's to link later.
     insert into public.user_vocabulary_entries (owner_id, input_text, normalized_text, lexical_type, match_status)
     select distinct on (lexical_type, normalized_text) owner, input_text, normalized_text, lexical_type,
       case when normalized_text in (select text from declined) then 'manual' else 'unmatched' end
-    from given order by lexical_type, normalized_text, source_order
+    from given where normalized_text not in (select text from corrected) order by lexical_type, normalized_text, source_order
     on conflict do nothing returning id, lexical_type, normalized_text
   ), entries as (
     select * from added
@@ -453,10 +467,25 @@ begin
   )
   insert into public.user_wordbook_revision_items (revision_id, source_order, user_entry_id, display_text, meaning_zh, matched_word_id,
     matched_phrase_id, match_status, source_metadata)
-  select revision, source_order, entries.id, display_text, meaning_zh, word_id, case when word_id is null then phrase_id end,
-    case when word_id is null and phrase_id is null and normalized_text not in (select text from declined) then 'unmatched'
-      else coalesce(match_status, 'manual') end, source_metadata
-  from given join entries using (lexical_type, normalized_text);
+  select revision, source_order, coalesce(corrected.user_entry_id, entries.id), display_text, meaning_zh, word_id,
+    case when word_id is null then phrase_id end,
+    case when word_id is null and phrase_id is null and (corrected.text is not null or normalized_text not in (select text from declined))
+      then 'unmatched' else coalesce(match_status, 'manual') end, source_metadata
+  from given left join corrected on corrected.text = normalized_text left join entries using (lexical_type, normalized_text);
+
+  -- An entry that counted for itself may have an official link now.
+  with changed as (
+    update public.user_vocabulary_entries entry
+    set matched_word_id = item.matched_word_id, matched_phrase_id = item.matched_phrase_id, match_status = item.match_status,
+      association_version = 'sql-foundation-v2', matched_at = now()
+    from public.user_wordbook_revision_items item join public.user_wordbook_revision_items before using (user_entry_id)
+    where item.revision_id = revision and coalesce(item.matched_word_id, item.matched_phrase_id) is not null
+      and before.revision_id = book.current_revision_id and before.match_status = 'unmatched'
+      and entry.id = user_entry_id and entry.match_status = 'unmatched'
+    returning entry.id
+  )
+  select array_agg(id) into linked from changed;
+  perform private.follow_links(linked);
 
   update public.user_wordbooks set current_revision_id = revision where id = book.id;
   insert into public.user_wordbook_receipts values (owner, request, digest, revision);
