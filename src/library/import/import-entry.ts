@@ -1,7 +1,7 @@
 import type { MatchStatus } from '../../cloud/wordbooks.ts'
 import { normalizeVocabularyText } from '../../engine/spelling.ts'
 import type { StudyItem } from '../../engine/types.ts'
-import { correctCompleteMeaning, renameCompleteEntry } from '../own/entry-editor.ts'
+import { correctedEntry } from '../own/corrected-entry.ts'
 import { completeVocabularyMeaning } from './complete-entry.ts'
 import { lexicalTypeOf, type VocabularyImportItem, type VocabularyMatch, type VocabularyMatchCandidate } from './vocabulary-rows.ts'
 
@@ -53,10 +53,7 @@ export function savedEntry(item: StudyItem, i: number): ImportEntry {
     meaningZh,
   }
   if (completeEntry) {
-    const whole = structuredClone(completeEntry)
-    if (whole.display !== inputText) renameCompleteEntry(whole, inputText)
-    if (completeVocabularyMeaning(whole) !== meaningZh) correctCompleteMeaning(whole, meaningZh)
-    entry.completeEntry = whole
+    entry.completeEntry = correctedEntry(completeEntry, inputText, meaningZh)
     takeCompleteEntry(entry)
   }
   const matchStatus = item.matchStatus as MatchStatus

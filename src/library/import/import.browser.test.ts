@@ -193,6 +193,8 @@ test('the next version of a full book begins with its corrections, and each sens
     ['adj.', 'Sentence 0.'],
     ['', undefined],
   ])
+  const inOne = savedEntry({ ...item, meaning: '天气；经受住' }, 0).completeEntry!
+  expect(inOne.senses.map(({ examples }) => examples.length)).toEqual([3])
   expect(completeEntry.display).toBe('weabebib')
 })
 

@@ -1,9 +1,8 @@
 import { html, type Markup } from '../../core/markup.ts'
 import { icon } from '../../core/page/room-icons.ts'
 import type { CompleteEntry, CompleteExample, CompletePhrase, CompleteSense } from '../../engine/complete-vocabulary.ts'
-import { LINE_LABEL } from '../../engine/rare-meanings.ts'
-import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
-import { completeVocabularyMeaning, LIMITS } from '../import/complete-entry.ts'
+import { LIMITS } from '../import/complete-entry.ts'
+import { newSense, PENDING } from './corrected-entry.ts'
 
 /** The form of a full entry. Each field, and each list that can grow, is named by its path in the entry: `senses.0.examples.1.sentence_en`. */
 
@@ -92,51 +91,8 @@ export function changeCompleteField(entry: CompleteEntry, path: string, value: s
   holder[name] = name === 'forms_in_material' ? lines.filter(Boolean) : value.trim()
 }
 
-/** Whether an entry's lemma is written like the entry itself. */
-export const isLemma = ({ lemma, display }: CompleteEntry) => normalizeVocabularyText(lemma) === normalizeVocabularyText(display)
-
-/** Another way to write the entry. Its lemma goes with it, unless that was written differently. */
-export function renameCompleteEntry(entry: CompleteEntry, written: string, withLemma = isLemma(entry)) {
-  entry.display = normalizeVocabularyDisplay(written)
-  if (withLemma) entry.lemma = entry.display
-}
-
-const PENDING = { review_status: 'pending', review_note: '' } as const
 const newExample = (): CompleteExample => ({ sentence_en: '', sentence_zh: '', translation_origin: 'ai', ...PENDING })
 const newPhrase = (): CompletePhrase => ({ ...newExample(), text: '', meaning_zh: '', annotation_origin: 'ai' })
-const newSense = (): CompleteSense => ({
-  part_of_speech: '',
-  meaning_zh: '',
-  ipa_uk: '',
-  ipa_us: '',
-  examples: [],
-  annotation_origin: 'ai',
-  ...PENDING,
-})
-
-/** Another meaning for the entry, a line for each sense. A sense keeps its examples as long as its meaning or its part of speech stays. */
-export function correctCompleteMeaning(entry: CompleteEntry, meaning: string) {
-  const before = [...entry.senses]
-  const take = (isMeant: (sense: CompleteSense) => boolean) => {
-    const at = before.findIndex(isMeant)
-    return at < 0 ? undefined : before.splice(at, 1)[0]
-  }
-  const lines = meaning.split('\n').flatMap(line => line.trim() || [])
-  const unchanged = lines.map(line => take(sense => completeVocabularyMeaning({ senses: [sense] }) === line))
-  // Documents have labels that no list knows.
-  const labels = entry.senses.map(({ part_of_speech }) => part_of_speech)
-  entry.senses = lines.map((line, i) => {
-    if (unchanged[i]) return unchanged[i]
-    const label = labels.find(own => line.startsWith(`${own} `)) ?? LINE_LABEL.exec(line)?.[0] ?? ''
-    const part_of_speech = label.trim()
-    const meaning_zh = line.slice(label.length).trim()
-    const only = lines.length === 1 && entry.senses.length === 1
-    const sense =
-      take(other => only || other.meaning_zh === meaning_zh) ?? take(other => other.part_of_speech === part_of_speech) ?? newSense()
-    return { ...sense, part_of_speech, meaning_zh }
-  })
-}
-
 const LISTS = {
   senses: { most: LIMITS.senses, make: newSense },
   examples: { most: LIMITS.examples, make: newExample },

@@ -5,6 +5,7 @@ import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
 import { normalizeVocabularyText } from '../../../engine/spelling.ts'
 import { completeVocabularyMeaning } from '../../../library/import/complete-entry.ts'
 import { lexicalTypeOf } from '../../../library/import/vocabulary-rows.ts'
+import { correctedEntry } from '../../../library/own/corrected-entry.ts'
 import { toStudyItem } from '../../../library/own/revision-items.ts'
 import { getRichRevision } from '../../../private_library/rich-documents.ts'
 import { object, strings, text } from '../schema.ts'
@@ -16,35 +17,6 @@ import { readUserWordbook, resolveWordbook } from './wordbooks.ts'
 /** The next revision of a word book: what the user wants added, changed or removed, and all else as it stands there. */
 
 // As the book has it now
-
-/** The entry with another meaning, and what else is known of it. */
-function withMeaning(entry: CompleteEntry, meaning: string): CompleteEntry {
-  const lines = meaning.split('\n')
-  const alike = lines.length === entry.senses.length
-  const senses = alike
-    ? entry.senses
-    : [{ ...entry.senses[0], part_of_speech: '', examples: entry.senses.flatMap(sense => sense.examples) }]
-  return {
-    ...entry,
-    senses: senses.map((sense, i) => {
-      const line = alike ? lines[i] : meaning
-      const labelled = sense.part_of_speech && line.startsWith(sense.part_of_speech)
-      return {
-        ...sense,
-        part_of_speech: labelled ? sense.part_of_speech : '',
-        meaning_zh: labelled ? line.slice(sense.part_of_speech.length).trim() : line,
-      }
-    }),
-  }
-}
-
-/** An entry as its maker has corrected it since. */
-function correctedEntry(entry: CompleteEntry, row: WordbookItemRow): CompleteEntry {
-  if (!row.correction_id) return entry
-  const { display_text: display, meaning_zh: meaning } = row
-  const renamed = normalizeVocabularyText(entry.lemma) === normalizeVocabularyText(row.original_display_text)
-  return { ...withMeaning(entry, meaning), display, lemma: renamed ? display : entry.lemma }
-}
 
 /** A plain entry with the official content that it is, as the page studies it. */
 function draftItem(row: WordbookItemRow, context: Parameters<typeof toStudyItem>[1]): DraftItem {
@@ -118,7 +90,7 @@ function changedEntries(entries: readonly CompleteEntry[], { given, pairs, remov
     changed(kept, given, namesOf, (_, entry) => entry),
     plain,
     namesOf,
-    (entry, to) => withMeaning(entry, completeVocabularyMeaning(to)),
+    (entry, to) => correctedEntry(entry, entry.display, completeVocabularyMeaning(to)),
   )
 }
 
@@ -163,7 +135,7 @@ export const reviseWordbook = tool({
 
     // A simple book stays one, with what its entries mean and however many they are, until it is given full entries.
     const entries = rich
-      ? rich.entries.map((entry, i) => correctedEntry(entry, rows[i]))
+      ? rich.entries.map((entry, i) => (rows[i].correction_id ? correctedEntry(entry, rows[i].display_text, rows[i].meaning_zh) : entry))
       : changes.given.length && plainEntries(rows.map(row => [row.display_text, row.meaning_zh]))
     const about = { wordbookId: id, revisionId: revision.id }
     const draft = await prepare(
