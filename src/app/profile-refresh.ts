@@ -19,10 +19,10 @@ import { onAccountSwitch, state } from '../core/state.ts'
 import { noteHistoryArrived, storeDays, storeProgressWhenIdle } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { change } from '../engine/change.ts'
-import { bookArrived, hasActiveUserWordbookStudy } from '../learning/current-book.ts'
+import { bookArrived } from '../learning/current-book.ts'
 import { progressRecordsInSteps } from '../learning/roster.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
-import { loadLibrary } from '../library/book.ts'
+import { followBook, loadLibrary } from '../library/book.ts'
 import { readLearningTask, refreshTaskContext } from '../study/learning-task.ts'
 import { adoptOtherPages, hydrateLocalLearningState } from '../study/local-state.ts'
 import { flushCloudSync } from '../sync/flush.ts'
@@ -207,9 +207,7 @@ async function pullLearningData(ownerId: string, isCurrent: () => boolean, force
   if (!holds()) return
   mergeRemoteSettings(settings ?? {})
   // The settings name the book. What goes wrong with it is shown in its place. One that the teacher has taken back gives way to today's task.
-  const book = loadLibrary(true, { waitForRefresh: hasActiveUserWordbookStudy() }).catch(error =>
-    console.warn('Wordbook data refresh failed', error),
-  )
+  const book = followBook().catch(error => console.warn('Wordbook data refresh failed', error))
   const merged = await mergeHistory(history, holds)
   if (!merged) return
   if (since === null) {

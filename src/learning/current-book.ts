@@ -68,6 +68,17 @@ export async function bookArrived() {
 export const hasActiveUserWordbookStudy = () =>
   Boolean(state.library.activeUserWordbookId) && String(state.library.activeUserOwnerId ?? '') === learningStoreOwnerId()
 
+/** Names a user's word book: a student can have been given it more than once. */
+export const wordbookKey = ({ id, assignment }: { id: string | null; assignment?: { id: string } | null }) => assignment?.id ?? id ?? ''
+
+/** Another word book was opened last, on another device. A phrase book is chosen for this one alone. */
+export function isOpenedElsewhere(): boolean {
+  const { settings, library } = state
+  const own = hasActiveUserWordbookStudy()
+  const key = own ? wordbookKey({ id: library.activeUserWordbookId, assignment: library.activeUserAssignment }) : ''
+  return Boolean(settings.changedAt.wordbookInStudy) && key !== settings.wordbookInStudy && (own || library.contentType === 'word')
+}
+
 /** The chosen official book is the one in study again. */
 export function clearActiveUserWordbookStudy() {
   change(state.library, {

@@ -20,6 +20,7 @@ import {
   contentVersionOf,
   currentBook,
   hasActiveUserWordbookStudy,
+  isOpenedElsewhere,
   libraryStatus,
   PHRASE_BOOKS,
   setLibraryStatus,
@@ -64,6 +65,17 @@ export async function loadLibrary(force = false, { refresh = false, waitForRefre
   if (usable && !waitForRefresh) return
   const failure = await updated
   if (failure && libraryStatus === 'error') throw failure
+}
+
+/** Goes on with the word book that was opened last, on whatever device. Who is studying finishes that first. */
+export async function followBook(): Promise<void> {
+  const { settings, library, route } = state
+  if (route !== 'study') {
+    const isThere = BOOKS.length === 0 || BOOKS.some(({ code }) => code === settings.selectedBookCode)
+    if (settings.changedAt.selectedBookCode && isThere) library.selectedBookCode = settings.selectedBookCode
+    if (isOpenedElsewhere()) await (await openRoom('library')).followOpenedWordbook()
+  }
+  await loadLibrary(true, { waitForRefresh: hasActiveUserWordbookStudy() })
 }
 
 /** Looks for a newer version of the chosen book because the reader asked for it. Fails also when the older one stays in use. */
@@ -243,7 +255,7 @@ function choose(kind: ContentKind, code: string) {
   change(state.library, { wordbookSection: 'official', contentType: kind, [field]: code, sequenceMode: 'smart' })
   state.ui.bookCatalogContentType = kind
   // A phrase book is chosen for this device alone.
-  if (kind === 'word') changeSettings({ selectedBookCode: code })
+  if (kind === 'word') changeSettings({ selectedBookCode: code, wordbookInStudy: '' })
   change(state.quick, { search: '', page: 0 })
   dropStudySession()
   saveState()

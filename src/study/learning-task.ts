@@ -4,6 +4,7 @@ import { getLearningTasksForStudent, taskOn } from '../cloud/teaching/tasks.ts'
 import { features } from '../core/features.ts'
 import { render } from '../core/page/render.ts'
 import { pinAccount } from '../core/pin.ts'
+import { openRoom } from '../core/rooms.ts'
 import { normalizedProfileRole } from '../core/routes.ts'
 import { signedInId, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
@@ -95,10 +96,21 @@ export async function refreshTaskContext(found: FoundTask, catalogue?: Promise<u
   saveState()
   const current = pinAccount()
   await catalogue
+  if (!current() || state.route === 'study') return
   // A word book that is studied beside the task comes first, until it is finished.
-  const isFree = !hasActiveUserWordbookStudy() || currentBookCompletionMetrics().complete
-  if (current() && isFree && state.route !== 'study')
-    await beginWithTask().catch(error => console.warn("The task's book was not taken up", error))
+  const isFree = hasActiveUserWordbookStudy() ? currentBookCompletionMetrics().complete : !state.settings.wordbookInStudy
+  if (!isFree) return
+  try {
+    if (task) await beginWithTask()
+    else if (normalizedProfileRole() === 'student') await openGivenBook()
+  } catch (error) {
+    console.warn('What the teacher has given was not taken up', error)
+  }
+}
+
+/** A student who has chosen no book yet begins with the word book that the teacher gave last. */
+async function openGivenBook() {
+  if (!state.settings.changedAt.selectedBookCode) await (await openRoom('library')).openGivenWordbook()
 }
 
 /** Reads the task anew. Whatever is pressed afterwards follows it; pages show it as soon as its book is there. */

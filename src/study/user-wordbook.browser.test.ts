@@ -3,28 +3,34 @@ import { type Account, ask, makeAccount, teach } from '../../tests/support/accou
 import { doors } from '../app/rooms.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
+import { getOwnSettings, upsertSettings } from '../cloud/settings.ts'
 import * as books from '../cloud/wordbooks.ts'
 import { takeLearningCommit } from '../core/answer-lock.ts'
 import { features } from '../core/features.ts'
 import { closeDialog } from '../core/page/dialogs.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { openTestPage } from '../core/page.fixture.ts'
+import type { Route } from '../core/routes.ts'
+import { SETTING_NAMES } from '../core/settings/table.ts'
 import { type AppStudySession, type CloudProfile, clearAccountState, state } from '../core/state.ts'
 import { createSession } from '../engine/session.ts'
-import { currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
+import { currentBookCode, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
 import { setProgress } from '../learning/progress.ts'
-import { loadLibrary, selectStudyBook, updateLibrary } from '../library/book.ts'
+import { followBook, loadLibrary, selectStudyBook, updateLibrary } from '../library/book.ts'
 import { hydrateLibraryFromCache } from '../library/official/device-copy.ts'
+import { activateUserWordbookStudy } from '../library/own/opened-wordbook.ts'
 import { loadUserWordbookCatalog, userWordbookById, userWordbookCatalog } from '../library/own/user-wordbooks.ts'
 import { correctRevisionCopy, forgetRevision, loadUserWordbookDetails, openedWordbook } from '../library/own/wordbook-items.ts'
 import { reconcileCloudLearningHistoryReset } from '../sync/history-reset.ts'
+import { mergeRemoteSettings, settingsRow } from '../sync/settings.ts'
+import { refreshTaskContext } from './learning-task.ts'
 import { hydrateLocalLearningState } from './local-state.ts'
 import { newToday, setGlobalDailyTarget, setTodayTarget, todayTarget } from './plan/today.ts'
 import { leaveStudyPreview, openQuickStudy } from './preview.ts'
 import { prepareCurrentQuestion } from './question.ts'
 import { entryCorrectionSubmits, showUserWordbookCorrectionEditor } from './reports/correction.ts'
 import { ensureStudySession } from './session.ts'
-import { activateUserWordbookStudy, requestUserWordbookStudy } from './user-wordbook.ts'
+import { requestUserWordbookStudy } from './user-wordbook.ts'
 
 let learner: Account
 let teacher: Account
@@ -235,6 +241,53 @@ test('a student goes on with the version of a word book that the teacher gives i
   signInAs(learner)
   await updateLibrary()
   expect([words(), state.library.activeUserAssignment?.id]).toEqual([['zyx', 'tsr'], given.id])
+})
+
+test('every device goes on with the book that was opened last, and a student who has chosen none begins with what the teacher gave', async () => {
+  const student = await makeAccount('student')
+  await teach(teacher, student)
+  const give = async (title: string) => {
+    signIn(teacher, 'teacher')
+    const { revision_id: revisionId } = await books.createTeacherWordbook(request(title, 'zyx', 'wvu'))
+    const [{ id }] = await books.assignTeacherWordbook({ revisionId, studentIds: [student.id], startDate: '2020-01-01' })
+    return id
+  }
+  const [first, last] = [await give('第一课'), await give('第二课')]
+  const devices = [0, 1].map(() => {
+    signIn(student)
+    const { library, settings } = state
+    return { library, settings }
+  })
+  /** Goes to a device, which hears what the others have done. */
+  const turnTo = async (device: object, route: Route = 'home') => {
+    Object.assign(state, device, { route })
+    mergeRemoteSettings((await getOwnSettings()) ?? {})
+    await followBook()
+    await refreshTaskContext(null)
+    await upsertSettings(settingsRow(SETTING_NAMES))
+    return currentBookTitle()
+  }
+  const [phone, computer] = devices
+  expect([await turnTo(phone), await turnTo(computer)]).toEqual(['第二课', '第二课'])
+  const given = (await books.getUserWordbooks('assigned')).find(({ assignment }) => assignment?.id === first)!
+  await activateUserWordbookStudy(given)
+  expect([await turnTo(computer), await turnTo(phone, 'study'), await turnTo(phone)]).toEqual(['第一课', '第二课', '第一课'])
+
+  // A phrase book is for one device alone.
+  await selectStudyBook('phrase', 'phrase_cet4_core')
+  await turnTo(phone)
+  expect([hasActiveUserWordbookStudy(), await turnTo(computer)]).toEqual([false, '第一课'])
+  await selectStudyBook('word', 'cet4')
+  await turnTo(computer)
+  await turnTo(phone)
+  expect([currentBookCode(), state.library.contentType]).toEqual(['phrase_cet4_core', 'phrase'])
+  await activateUserWordbookStudy((await books.getUserWordbooks('assigned')).find(({ assignment }) => assignment?.id === last)!)
+  await turnTo(phone)
+  expect(await turnTo(computer)).toBe('第二课')
+  await selectStudyBook('word', 'cet4')
+  await turnTo(computer)
+  await turnTo(phone)
+  expect([currentBookCode(), WORDS[0].bookCode]).toEqual(['cet4', 'cet4'])
 })
 
 test('a word book that its teacher deletes is left as soon as the history has been taken anew', async () => {

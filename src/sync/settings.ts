@@ -33,7 +33,7 @@ export function setClocksBack(names: readonly SettingName[], kept: Record<string
 
 /** Takes over the settings that were changed elsewhere. Those that were changed here later are sent. */
 export function mergeRemoteSettings(row: SettingsRow): void {
-  const { settings, library } = state
+  const { settings } = state
   const clocks = row.changes as Record<string, number> | undefined
   for (const name of SETTING_NAMES) {
     const { column, fromRow } = rowOf(name)
@@ -50,7 +50,6 @@ export function mergeRemoteSettings(row: SettingsRow): void {
     const value = settingFrom(name, { ...settings, [name]: fromRow ? fromRow(row) : row[column] })
     if (String(value) === String(settings[name])) continue
     change(settings, { [name]: value })
-    if (name === 'selectedBookCode') library.selectedBookCode = settings.selectedBookCode
   }
   // A text size of the older scale has been converted: the backend gets it as it is now.
   if (Number(row.font_scale_version) < 2) changeSettings({ studyFontLevel: settings.studyFontLevel })

@@ -537,6 +537,8 @@ create table public.user_settings (
   theme_key text not null default 'clear-blue',
   theme_version integer not null default 1,
   selected_book_code text,
+  -- The learner's own word book, or what the teacher gave: an assignment. Null while an official book is in study.
+  wordbook_in_study uuid,
   sequence_mode text,
   -- Null: no limit.
   review_history_days integer default 60,

@@ -225,6 +225,7 @@ test('what was learned today of a word book stays counted on every page when its
     await device.call('refresh')
     await expect.poll(() => device.call('isReady')).toBe(true)
   }
+  await phone.call('openBook', 'word')
   await phone.call('study', 'new', 8)
   for (let i = 0; i < 5; i++) await phone.call('mark')
   await phone.call('openBook', 'own', '第四单元')

@@ -137,13 +137,13 @@ test('an own book is studied, corrected in the middle of a question, archived an
   await confirmDeletion(page)
   await page.getByText('还没有我的词书').waitFor()
   expect(await studiedNow(page)).toBe('雅思核心词汇')
-  const today = (device: Page) => device.locator('.figures dd').first()
   // The word that was learned in the deleted book still counts.
-  expect(await today(page).textContent()).toBe('2/30')
+  const today = '今天在全部词书中共新学 2'
+  await page.getByText(today).waitFor()
 
   await other.goto(site.url)
   await expect.poll(() => studiedNow(other)).toBe('雅思核心词汇')
-  expect(await today(other).textContent()).toBe('2/30')
+  await other.getByText(today).waitFor()
   await page.context().close()
   await other.context().close()
 })

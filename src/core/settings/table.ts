@@ -97,6 +97,14 @@ export const SETTINGS = {
   themeKey: setting<ThemeKey>({ default: 'clear-blue', check: oneOf(Object.keys(APP_THEMES) as ThemeKey[]), column: 'theme_key' }),
   themeVersion: fixed(1),
   selectedBookCode: setting({ default: 'ielts', check: code => normalizedBookCode(code) || null, column: 'selected_book_code' }),
+  /** The user's word book that was opened last, as `wordbookKey` names it; empty when an official one was. */
+  wordbookInStudy: setting({
+    default: '',
+    check: key => (typeof key === 'string' ? key : null),
+    column: 'wordbook_in_study',
+    toRow: key => ({ wordbook_in_study: key || null }),
+    fromRow: row => row.wordbook_in_study ?? '',
+  }),
   sequenceMode: fixed('smart'),
   wordbookPrompt: setting({
     default: DEFAULT_WORDBOOK_PROMPT,

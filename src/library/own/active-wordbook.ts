@@ -7,6 +7,7 @@ import { toast } from '../../core/page/display.ts'
 import { navigateTo } from '../../core/page/navigate.ts'
 import { render } from '../../core/page/render.ts'
 import { pinAccount } from '../../core/pin.ts'
+import { changeSettings } from '../../core/settings/settings.ts'
 import { type StudyMode, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { change } from '../../engine/change.ts'
@@ -52,6 +53,7 @@ const ACROSS_BOOKS: readonly StudyMode[] = ['review', 'history', 'weak']
 async function leaveBook(revisionId: string, reason: string) {
   void forgetRevision(revisionId)
   clearActiveUserWordbookStudy()
+  changeSettings({ wordbookInStudy: '' })
   const study = ownStudy()
   const { filter, session } = study
   // Nobody has asked for new words of that one, nor for more when all was done. What is due or weak is asked on, in whatever book it was learned.
@@ -108,6 +110,7 @@ async function changeRevision(next: string, activeUserAssignment: ActiveAssignme
   await learningCommitSettled()
   if (!current()) return
   change(state.library, { activeUserRevisionId: next, activeUserAssignment })
+  if (activeUserAssignment) changeSettings({ wordbookInStudy: activeUserAssignment.id })
   show(data, 'fresh')
   saveState()
   if (before && before !== next) void forgetRevision(before)

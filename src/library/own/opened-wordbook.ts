@@ -1,0 +1,102 @@
+import { AppError } from '../../cloud/errors.ts'
+import { getUserWordbooks, type UserWordbook } from '../../cloud/wordbooks.ts'
+import { pinAccount } from '../../core/pin.ts'
+import { changeSettings } from '../../core/settings/settings.ts'
+import { state } from '../../core/state.ts'
+import { saveState } from '../../core/store/save.ts'
+import { change } from '../../engine/change.ts'
+import { wordbookAssignmentState } from '../../learning/assignment.ts'
+import { clearActiveUserWordbookStudy, hasActiveUserWordbookStudy, wordbookKey } from '../../learning/current-book.ts'
+import { dropStudySession } from '../../learning/drop-session.ts'
+import { loadLibrary } from '../book.ts'
+import { restoreActiveUserWordbookLibrary } from './active-wordbook.ts'
+import { userWordbookRevisionId } from './user-wordbooks.ts'
+import { loadRevision } from './wordbook-items.ts'
+
+/**
+ * Which of the users' word books is in study. Every device goes on with the word book that was opened last, on whichever it was; who has
+ * opened none yet begins with what the teacher gave last.
+ */
+
+/** Why a book can't be studied now; empty when it can. */
+function studyObstacle({ archived_at, assignment }: UserWordbook): string {
+  if (!assignment) return archived_at ? '词书已归档，只保留既有布置与学习历史' : ''
+  if (wordbookAssignmentState(assignment).canStudy) return ''
+  return assignment.status === 'cancelled' ? '任务已取消' : '任务尚未开始'
+}
+
+/**
+ * Opens a user's word book, as one of its revisions has it: it is the one in study then, if that is still wanted when its content is here.
+ * Without it everything stays as it is.
+ */
+export async function activateUserWordbookStudy(book: UserWordbook, wanted = () => true): Promise<void> {
+  if (!(await takeUp(book, wanted))) return
+  changeSettings({ wordbookInStudy: wordbookKey(book) })
+  saveState()
+}
+
+/** True when the book is in study. */
+async function takeUp(book: UserWordbook, wanted: () => boolean): Promise<boolean> {
+  const obstacle = studyObstacle(book)
+  if (obstacle) throw new AppError(obstacle)
+  const revisionId = userWordbookRevisionId(book)
+  if (!revisionId) throw new AppError('词书版本不可用')
+  const account = pinAccount()
+  // The old book stays in use until the new one is here.
+  await loadRevision(book.id, revisionId, book.revision?.item_count)
+  if (!account() || !wanted()) return false
+  const before = { ...state.library }
+  change(state.library, {
+    activeUserWordbookId: book.id,
+    activeUserRevisionId: revisionId,
+    activeUserWordbookTitle: book.title,
+    activeUserOwnerId: state.cloudProfile?.id ?? null,
+    activeUserWordbookSourceOwnerId: book.owner_id,
+    activeUserWordbookAudience: book.audience,
+    activeUserAssignment: book.assignment ?? null,
+    selectedUserWordbookId: book.id,
+    selectedUserRevisionId: revisionId,
+  })
+  try {
+    await restoreActiveUserWordbookLibrary()
+  } catch (error) {
+    if (account()) {
+      change(state.library, before)
+      void loadLibrary(true).catch(() => {})
+    }
+    throw error
+  }
+  if (!account()) return false
+  dropStudySession()
+  change(state.quick, { search: '', page: 0 })
+  return true
+}
+
+/** Takes up what was opened on another device. A book that is gone since, or may not be studied any more, leaves the official one. */
+export async function followOpenedWordbook(): Promise<void> {
+  const [account, key] = [pinAccount(), state.settings.wordbookInStudy]
+  // Who has begun to study meanwhile, or opened another one, goes on with that.
+  const current = () => account() && state.settings.wordbookInStudy === key && state.route !== 'study'
+  const shelves = key ? await Promise.all((['assigned', 'mine', 'teacher'] as const).map(scope => getUserWordbooks(scope))) : []
+  const book = shelves.flat().find(found => wordbookKey(found) === key && !studyObstacle(found))
+  if (!current()) return
+  if (book) {
+    await takeUp(book, current)
+    return
+  }
+  if (key) changeSettings({ wordbookInStudy: '' })
+  if (!hasActiveUserWordbookStudy()) return
+  clearActiveUserWordbookStudy()
+  state.library.contentType = 'word'
+  dropStudySession()
+  saveState()
+}
+
+/** For a student who has chosen no book. */
+export async function openGivenWordbook(): Promise<void> {
+  const isFree = () => !hasActiveUserWordbookStudy() && !state.settings.changedAt.selectedBookCode && state.route !== 'study'
+  if (!isFree()) return
+  // Given last, first.
+  const given = (await getUserWordbooks('assigned')).find(({ assignment }) => wordbookAssignmentState(assignment).taskActive)
+  if (given) await activateUserWordbookStudy(given, isFree)
+}
