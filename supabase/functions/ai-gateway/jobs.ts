@@ -2,6 +2,7 @@ import type { AiMessage, AiPart } from '../_shared/ai-protocol.ts'
 import { Refusal, storable } from '../_shared/answers.ts'
 import { withoutEmphasis, withoutFence } from '../_shared/marks.ts'
 import { isCleanText } from '../_shared/translations.ts'
+import { writtenRecord } from '../_shared/written-json.ts'
 import type { Job } from './operations.ts'
 import type { Said } from './provider.ts'
 
@@ -20,14 +21,7 @@ export function finished({ text, end }: Said): string {
   return withoutFence(storable(text))
 }
 
-function jsonOf(text: string): unknown {
-  const [from, to] = [text.indexOf('{'), text.lastIndexOf('}')]
-  try {
-    return JSON.parse(text.slice(from, to + 1), (_, value) => (typeof value === 'string' ? storable(value) : value))
-  } catch {
-    return undefined
-  }
-}
+const jsonOf = (text: string) => writtenRecord(text, (_, value) => (typeof value === 'string' ? storable(value) : value))
 
 /** The answer's JSON record, whatever the model wrote around it. */
 export function recordOf(said: Said): Fields {

@@ -1,8 +1,8 @@
 import { createExternalArticleService, type OperationResult } from '../../../articles/outside/outside-tools.ts'
 import { AppError } from '../../../cloud/errors.ts'
+import { isRecord } from '../../../engine/loose.ts'
 import { generate } from '../generate.ts'
 import { question, type ToolContext, type ToolResult } from '../tool.ts'
-import { answerOf } from '../wordbooks/generation-checks.ts'
 
 /** What the assistant's work on articles has in common. */
 
@@ -13,8 +13,8 @@ export const unusable = (message: string) => new AppError(message, { code: 'ASSI
 
 /** What the model has written, as the record that it was asked for. */
 export async function written(context: ToolContext, request: Parameters<typeof generate>[1]) {
-  const answer = answerOf(await generate(context, request))
-  if (!answer) throw unusable('生成内容格式不完整，请继续重试')
+  const answer = await generate(context, request)
+  if (!isRecord(answer)) throw unusable('生成内容格式不完整，请继续重试')
   return answer
 }
 

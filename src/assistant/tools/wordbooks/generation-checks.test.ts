@@ -20,10 +20,13 @@ const answer = (...entries: unknown[]) => ({ schema: 'quillora.personal-vocabula
 const asked = { title: '动词', quantity: 2 }
 
 test('an answer is judged entry by entry', () => {
-  const { review_note: _, ...broken } = entry('adapt')
-  const fenced = `\`\`\`JSON\n${JSON.stringify(answer(entry('adopt'), broken))}\n\`\`\``
-  expect(assess(fenced, asked)).toMatchObject({ invalid: [1], issues: [{ path: 'entries[1].review_note' }] })
-  expect(assess({ ...answer(entry('adopt')), title: '别的' }, asked).issues.map(({ path }) => path)).toEqual(['title'])
+  const { review_note: _, phrases: __, ...brief } = entry('adopt')
+  expect(assess(answer(brief, entry('adapt', 'adapt')), asked)).toMatchObject({
+    invalid: [1],
+    issues: [{ path: 'entries[1].senses[0].meaning_zh' }],
+  })
+  expect(assess({ entries: [brief] }, asked)).toMatchObject({ issues: [], answer: { title: '动词', exhausted: false } })
+  expect(assess({ entries: [] }, asked).answer?.exhausted).toBe(true)
   expect(assess('Sorry', asked).issues).toMatchObject([{ path: '', message: '返回内容不是有效JSON' }])
   // One more than was asked for is no fault.
   const most = assess({ ...answer(entry('a'), entry('b'), entry('c')), exhausted: true }, asked)

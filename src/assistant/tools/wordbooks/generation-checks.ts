@@ -4,7 +4,7 @@ import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
 import { isRecord, textOf } from '../../../engine/loose.ts'
 import { normalizeVocabularyText } from '../../../engine/spelling.ts'
 import { parseCompleteVocabularyJson } from '../../../library/import/complete-document.ts'
-import { completeVocabularyJsonSchema, validateCompleteVocabularyShape } from '../../../library/import/complete-schema.ts'
+import { completeVocabularyJsonSchema } from '../../../library/import/complete-schema.ts'
 
 /** What a model has written of a word book: is it in form, does it keep to the material, what does it add? */
 
@@ -25,34 +25,27 @@ export const batchSchema = (quantity: number) =>
 
 const issue = (path: string, message: string): Issue => ({ lineNumber: 0, entryNumber: 0, path, message, source: '' })
 
-/** The answer's JSON, also when it came as a text in a code fence. */
-export function answerOf(raw: unknown): Record<string, unknown> | null {
-  if (typeof raw !== 'string') return isRecord(raw) ? raw : null
-  try {
-    const value: unknown = JSON.parse(raw.trim().replace(/^```(?:json)?|```$/gi, ''))
-    return isRecord(value) ? value : null
-  } catch {
-    return null
-  }
-}
-
-/** Judges the frame of an answer, and each of its entries alone: one that is wrong costs no other. */
+/**
+ * Judges each entry of an answer alone: one that is wrong costs no other. What we know ourselves, such as the book's title, and fields that are
+ * left out because they are empty, are no reason to ask again.
+ */
 export function assess(raw: unknown, { title, quantity }: { title: string; quantity: number }): Assessment {
-  let answer = answerOf(raw)
-  if (!answer) return { answer, entries: null, issues: [issue('', '返回内容不是有效JSON')], invalid: [] }
-  // More than was asked for is left for the next batch.
-  if (Array.isArray(answer.entries) && answer.entries.length > quantity) {
-    answer = { ...answer, entries: answer.entries.slice(0, quantity), exhausted: false }
-  }
-  const entries = Array.isArray(answer.entries) ? answer.entries : null
-  const issues = validateCompleteVocabularyShape(answer, batchSchema(quantity)).filter(({ path }) => !path.startsWith('entries['))
-  if (answer.title !== title) issues.push(issue('title', '须保留用户指定的词书名称'))
+  const none = (message: string, answer: Assessment['answer'] = null) => ({
+    answer,
+    entries: null,
+    issues: [issue('', message)],
+    invalid: [],
+  })
+  if (!isRecord(raw)) return none('返回内容不是有效JSON')
+  if (!Array.isArray(raw.entries)) return none('缺少entries', raw)
+  const entries = raw.entries.slice(0, quantity)
+  // More than was asked for is left for the next batch. Who has nothing to write has written all.
+  const exhausted = entries.length === raw.entries.length && (raw.exhausted === true || !entries.length)
+  const answer = { schema: COMPLETE_VOCABULARY_SCHEMA, title, entries, exhausted }
+  const issues: Issue[] = []
   const invalid: number[] = []
-  for (const [i, entry] of entries?.entries() ?? []) {
-    const { errors } = parseCompleteVocabularyJson(
-      { schema: COMPLETE_VOCABULARY_SCHEMA, title, entries: [entry] },
-      { strictFields: true, generated: true },
-    )
+  for (const [i, entry] of entries.entries()) {
+    const { errors } = parseCompleteVocabularyJson({ schema: COMPLETE_VOCABULARY_SCHEMA, title, entries: [entry] })
     if (!errors.length) continue
     invalid.push(i)
     issues.push(...errors.map(error => ({ ...error, path: error.path.replace(/^entries\[0\]/, `entries[${i}]`) })))

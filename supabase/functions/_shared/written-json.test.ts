@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { writtenRecord } from './written-json.ts'
+
+test.each([
+  ['{"a":1}', { a: 1 }],
+  ['好的，以下是结果：\n```json\n{"a":[1,2]}\n```\n希望有用 {^_^}', { a: [1, 2] }],
+  ['{"a":[1,2,],"b":"x, ",}', { a: [1, 2], b: 'x, ' }],
+  ['{"a":[{"b":"c"}', { a: [{ b: 'c' }] }],
+  ['{"a":[{"b":1],"c":2}', { a: [{ b: 1 }], c: 2 }],
+  ['{“a”：“他说，好”，“b”：［true］}', { a: '他说，好', b: [true] }],
+  ['{"a":"第一行\n他说"你好"，然后说：“再见”。","b":"\\"ok\\""}', { a: '第一行\n他说"你好"，然后说：“再见”。', b: '"ok"' }],
+  // What is cut off in the middle of a text says something else.
+  ['{"text":"不要删除这', undefined],
+  ['Sorry, {this is no JSON', undefined],
+  ['没有', undefined],
+])('%s', (text, value) => expect(writtenRecord(text)).toEqual(value))
+
+test('whatever a model writes is read at once', () => {
+  const begun = process.cpuUsage()
+  for (const text of ['" a', '{"a":', '[', '" ', '“', '{"a":"\\"']) writtenRecord(`{${text.repeat(300_000)}`)
+  expect(process.cpuUsage(begun).user / 1000).toBeLessThan(5000)
+})
