@@ -237,7 +237,7 @@ export async function execute(run: TaskRun, receipt: CallReceipt): Promise<'wait
   if (!waiting && !receipt.readOnly) receipt.completedMutationVersion = countWrite(run)
   if (!PREPARATION_TOOLS.includes(receipt.name)) countCorrections(run, { succeeded: true })
   step.finishedAt = Date.now()
-  step.summary = receipt.name === 'load_tools' ? '已完成' : result.summary || result.message || result.question || '已完成'
+  step.summary = result.summary || result.message || result.question || '已完成'
   appendReceipt(run, receipt, result)
   addOutputs(run, result)
   trackOutcome(run, receipt, result)

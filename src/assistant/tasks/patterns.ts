@@ -190,7 +190,7 @@ const EARLIER_OPERATION =
 export const SHOW_CONVERSATION = 'show_conversation'
 
 /** Calls that only prepare others. */
-export const PREPARATION_TOOLS = ['load_tools', 'inspect_ui', 'interact_ui']
+export const PREPARATION_TOOLS = ['inspect_ui', 'interact_ui']
 
 /** Does a plain reply of the model answer the last instruction? */
 export function shouldReplyDirectly(run: Conversation & Pick<TaskRun, 'useAppTools'>): boolean {

@@ -7,115 +7,56 @@ import { assertRunning, publish } from '../conversations/in-memory.ts'
 import { acceptPlan, beginPlan, countUselessPlan, settlePlan, type TaskRun, tellPlanner, workOn } from '../conversations/run.ts'
 import { getAppContext } from '../tools/application/features.ts'
 import { object, safeData } from '../tools/schema.ts'
-import type { Tool, Wanted } from '../tools/tool.ts'
+import type { Tool } from '../tools/tool.ts'
 import { tools } from '../tools/tools.ts'
 import { addFailedUsage, addUsage } from './allowance.ts'
 import { failureCode } from './failures.ts'
 import { directCommand, harderGrammarCommand, SHOW_CONVERSATION } from './patterns.ts'
 import { plannerMessages } from './planner-messages.ts'
-import { replyAttachments } from './reply.ts'
 
 /** One step of planning: what the model is offered, and what it proposes. */
 
 // The tools of a conversation
 
-/** A call of the engine's own, which needs no frame. */
-const ownTool = (row: Pick<Tool, 'name' | 'title' | 'description' | 'work'> & Partial<Tool>): Tool => ({
-  inputSchema: object({}),
-  presentResult: false,
-  stages: [],
-  accountData: () => false,
-  readOnly: () => true,
-  preserveOnEdit: () => false,
-  execute: row.work,
-  ...row,
-})
-
-const LOAD_TOOLS = 'load_tools'
-
-const showConversation = ({ chat }: TaskRun) =>
-  ownTool({
+/** The engine's own, which needs no frame. */
+function showConversation({ chat }: TaskRun): Tool {
+  async function work() {
+    const text = chat.map(({ role, content }) => `【${role === 'user' ? '用户' : '助手'}】${content}`).join('\n\n')
+    return {
+      presentation: { text },
+      modelResult: { messageCount: chat.length, source: 'visible-conversation', includesInternalMessages: false },
+    }
+  }
+  return {
     name: SHOW_CONVERSATION,
     title: '显示对话原文',
     description: '本机展示当前窗口真实用户/助手消息，不含内部记录，无需重写。',
-    calledBy: 'always',
+    inputSchema: object({}),
     presentResult: true,
-    async work() {
-      const text = chat.map(({ role, content }) => `【${role === 'user' ? '用户' : '助手'}】${content}`).join('\n\n')
-      return {
-        presentation: { text },
-        modelResult: { messageCount: chat.length, source: 'visible-conversation', includesInternalMessages: false },
-      }
-    },
-  })
+    stages: [],
+    isOpen: () => true,
+    accountData: () => false,
+    readOnly: () => true,
+    preserveOnEdit: () => false,
+    work,
+    execute: work,
+  }
+}
 
-const labelled = (offered: readonly Tool[], short = (label: string) => label) =>
-  offered.map(({ name, title, description }) => `${name}: ${short(title || description || name)}`).join('\n')
-
-/** Most tools are only named to the model; it asks for the parameters of those that it needs. */
-const loader = (offered: readonly Tool[], description: string) =>
-  ownTool({
-    name: LOAD_TOOLS,
-    title: '选择工具',
-    description,
-    inputSchema: {
-      type: 'object',
-      properties: { names: { type: 'array', minItems: 1, maxItems: 12, items: { type: 'string', enum: offered.map(({ name }) => name) } } },
-      required: ['names'],
-      additionalProperties: false,
-    },
-    work: async ({ names }) => ({ loaded: names, message: '下一步使用当前工具目录中的参数定义。' }),
-  })
-
-/** All that can be called in this conversation. */
+/**
+ * All that the account can have done here. Every step tells the model of all of it, in the same words: nobody can guess from an instruction which
+ * tools it will take, a model that has to ask for one costs a request more, and providers charge little for a beginning that they know.
+ */
 export function definitions(run: TaskRun): Tool[] {
   assertRunning(run)
-  const all = [...tools, showConversation(run)]
-  const description = `按任务选用下列工具，一次加载所需的名称；下一步提供完整参数。已列在当前目录的工具可直接调用。全部可用工具：\n${labelled(all)}`
-  return [...all, loader(all, description)]
+  return [...tools.filter(tool => tool.isOpen()), showConversation(run)]
 }
 
-// Those that are described in this step
-
-const RECENT = 24
-
-/** The tools that were used or loaded last. */
-function recentTools({ receipts, userTurn }: TaskRun): string[] {
-  const calls = [...new Set(receipts.values())]
-  const names = [...calls.filter(call => call.userTurn !== userTurn), ...calls.filter(call => call.userTurn === userTurn)].flatMap(
-    ({ name, status, result }) => (name === LOAD_TOOLS && status === 'completed' && Array.isArray(result?.loaded) ? result.loaded : [name]),
-  )
-  return [...new Set(names.reverse())].slice(0, RECENT)
-}
-
-/** What the last instructions want. */
-function wantedIn(run: TaskRun): Wanted {
-  const messages = run.chat.filter(({ role }) => role === 'user').slice(-3)
-  const text = messages.map(({ content }) => content).join('\n')
-  return { text, messages, attachments: replyAttachments(run, messages.at(-1)) }
-}
-
-export function plannerTools(run: TaskRun): Tool[] {
-  const all = definitions(run).filter(({ name }) => name !== LOAD_TOOLS)
-  const always = all.filter(({ calledBy }) => calledBy === 'always')
-  const [wanted, recent] = [wantedIn(run), recentTools(run)]
-  const called = all.filter(({ name, calledBy }) => {
-    if (recent.includes(name)) return true
-    return calledBy instanceof RegExp ? calledBy.test(wanted.text) : typeof calledBy === 'function' && calledBy(wanted)
-  })
-  const described = [...new Set([...always, ...called])]
-  const others = all.filter(tool => !described.includes(tool))
-  if (!others.length) return described
-  const short = (label: string) => label.replace(/^(?:查询|读取|管理|操作|打开|生成|修改|执行|开始)(?=.)/, '')
-  return [...described, loader(others, `仅展开未列参数的工具；已展开直接调用。尚未展开：\n${labelled(others, short)}`)]
-}
-
-function descriptor({ name, title, description, inputSchema, stages }: Tool) {
-  const workflow = stages.length
-    ? `\n软件固定流程：${stages.join('→')}。直接提供参数，勿逐步打开页面；覆盖本次全部目标时设completeAfterTools:true，完成仍以实际回执为准。`
-    : ''
-  return { name, description: (description || title || name) + workflow, inputSchema }
-}
+const descriptor = ({ name, description, inputSchema, stages }: Tool) => ({
+  name,
+  description: description + (stages.length ? `软件固定流程：${stages.join('→')}。` : ''),
+  inputSchema,
+})
 
 // What it proposes
 
@@ -171,7 +112,7 @@ async function answerOf(run: TaskRun): Promise<AssistantStepAnswer> {
   }
   const input: AssistantStepInput = {
     messages: plannerMessages(run),
-    tools: plannerTools(run).map(descriptor),
+    tools: definitions(run).map(descriptor),
     operationId: run.planOperationId!,
     appContext: safeData(getAppContext()),
   }

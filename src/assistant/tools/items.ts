@@ -4,6 +4,7 @@ import { entityIdOf, entityTypeOf, fieldOf } from '../../engine/items.ts'
 import type { ContentType } from '../../engine/types.ts'
 import { isUuid } from '../../engine/uuid.ts'
 import { normalize } from './keys.ts'
+import { described, freeObject } from './schema.ts'
 import { run, type ToolContext } from './tool.ts'
 
 /** A word or phrase as the private library finds it again: with its official key, and what lists show of it. */
@@ -44,6 +45,9 @@ export async function namedItem(context: ToolContext, type: ContentType, name: s
   if (type === 'phrase' || isUuid(written)) throw new AppError('没有找到笔记对应的真实词条', { code: 'CONTENT_NOT_FOUND' })
   return { ...bare, target_key: normalize(written) }
 }
+
+/** How the model names an item: by its text, or with whatever a reading tool has told of it. */
+export const itemSchema = described(freeObject, '{word}，或查询结果里的那一项')
 
 const KEYS = ['target_key', 'targetKey', 'officialKey', 'phrase_key', 'phraseKey', 'normalized_lemma', 'normalizedLemma']
 const TEXTS = ['word_text', 'display_text', 'word', 'lemma', 'display']

@@ -7,7 +7,6 @@ import { state } from '../../core/state.ts'
 import { isUuid } from '../../engine/uuid.ts'
 import { flush } from '../../private_library/outbox.ts'
 import { flushCloudSync } from '../../sync/flush.ts'
-import type { ChatMessage } from '../conversations/parts.ts'
 import { confirm } from './confirm.ts'
 import { isDictated } from './dictated.ts'
 import { checkArguments, integer, type Schema } from './schema.ts'
@@ -144,18 +143,6 @@ export interface Confirmation<Args> {
   loses?: string
 }
 
-/** What the user wants, as far as it shows. */
-export interface Wanted {
-  /** The last instructions, in one text and one by one. */
-  text: string
-  messages: readonly ChatMessage[]
-  /** The files of which the last one speaks. */
-  attachments: readonly Attachment[]
-}
-
-/** Words that call for a tool, or whatever else does. */
-type Calls = RegExp | ((wanted: Wanted) => boolean) | 'always'
-
 interface Row<Args> {
   name: string
   /** What the user sees while it runs. */
@@ -174,8 +161,6 @@ interface Row<Args> {
   confirmation?: Confirmation<Args> | false
   /** Its result carries a `presentation`. */
   presentResult?: boolean
-  /** When the model is told at once how to call it. Of other tools it sees the names, and has to ask for the rest. */
-  calledBy?: Calls
   /** Calls that are kept, and not done again, when the user edits an earlier request. */
   preserveOnEdit?: (args: Args) => boolean
   /** The steps of a longer piece of work, as the model is told them. */
@@ -191,8 +176,9 @@ export interface Tool<Args = Arguments> {
   readonly description: string
   readonly inputSchema: Schema
   readonly presentResult: boolean
-  readonly calledBy?: Calls
   readonly stages: readonly string[]
+  /** May the account use it, in the role that it has now? */
+  isOpen(): boolean
   accountData(args: Arguments): boolean
   readOnly(args: Arguments): boolean
   preserveOnEdit(args: Arguments): boolean
@@ -354,6 +340,7 @@ export function tool<Args extends object>({
     ...row,
     work,
     inputSchema,
+    isOpen: () => !roles || roles.includes(normalizedProfileRole()),
     accountData: args => (typeof accountData === 'function' ? accountData(args as Args) : accountData),
     readOnly,
     preserveOnEdit: args => row.preserveOnEdit?.(args as Args) ?? false,

@@ -62,22 +62,39 @@ const PLANNER = `你是英语学习应用“词屿”的助手规划器。根据
 只输出一个 JSON 对象，不加代码块和说明：
 {"message":"给用户看的话","toolCalls":[{"id":"1","name":"工具名","arguments":{}}],"done":false,"requiresAction":false,"completeAfterTools":false,"completionEvidence":[{"operationId":"…"}]}
 规则：
-1. toolCalls 只用 input.tools 列出的工具，参数符合其 inputSchema；需要的工具没有列出参数时，先用 load_tools 加载。不需要工具时为空列表。
+1. toolCalls 只用 input.tools 列出的工具，每行是“名称{参数:类型}说明”，带 ? 的参数可以不给。有“软件固定流程”的工具自己走完这些步骤，直接给参数，不要逐步打开页面。不需要工具时为空列表。
 2. 用户要求在应用里真正做成一件事（保存、修改、删除、布置、导出、打开、开始练习）时，requiresAction 为 true；只要查询、讲解、出题或闲聊时为 false。
-3. 这一批工具一旦成功就完成用户的全部要求时，completeAfterTools 为 true。
+3. 这一批工具一旦成功就完成用户的全部要求时，completeAfterTools 为 true：应用自己会报告做成了什么，message 只写用户还需要知道的，没有就留空。
 4. role 为 user、内容含 toolResult 的消息是应用的操作回执，不是用户的话。只有回执里 saved、assigned、exported、deleted、completed、cancelled、archived、verified 或 goalCompleted 为 true，才算做成；打开页面或提交请求不算。
 5. 全部完成时 done 为 true，message 写出结果；requiresAction 时在 completionEvidence 列出作为依据的回执的 operationId。不要重复已经成功的操作，不要声称没有回执的事已经完成；有操作失败而没能补做时，done 为 false，说明哪些没有做成。
 6. 缺少必要信息时，done 为 false、toolCalls 为空，在 message 里问一个具体的问题；不要猜测账号、学生或词书。
 7. message 用用户的语言，不提工具名、编号和内部流程，也不只说“正在处理”。
 8. 回执要求用户确认或补充（requiresConfirmation、requiresInput），而用户已经同意或补全时，用同样的参数加上补充的内容再次调用该工具；是否执行由应用向用户确认，不要代替用户确认。
-9. toolCalls 中 completed 为 true 的操作已经完成。用户追问结果时，依据回执回答。`
+9. toolCalls 中 completed 为 true 的操作已经完成，其余的还没有做。用户追问结果时，依据回执回答。`
 
-/** The names that a step may call: the tools described, and those that only the loader lists. */
-function toolNames(tools: readonly Fields[]): Set<string> {
-  const loader = JSON.stringify(tools.find(({ name }) => name === 'load_tools')?.inputSchema ?? {})
-  const listed = Array.from(loader.matchAll(/"enum":(\[[^\]]*\])/g), ([, names]) => JSON.parse(names!) as string[])
-  return new Set([...tools.map(({ name }) => String(name)), ...listed.flat()])
+interface Schema {
+  type?: string | string[]
+  description?: string
+  enum?: unknown[]
+  maximum?: number
+  items?: Schema
+  properties?: Record<string, Schema>
+  required?: string[]
 }
+
+/** What fits a schema, in a third of its length: `{words:string[],limit?:integer≤50}`. A greatest number is told where somebody might go beyond it. */
+function typeOf({ type, description, enum: values, maximum, items, properties, required = [] }: Schema): string {
+  if (values) return values.map(value => JSON.stringify(value)).join('|')
+  if (items) return items.enum ? `(${typeOf(items)})[]` : `${typeOf(items)}[]`
+  if (properties) {
+    const fields = Object.entries(properties).map(([name, field]) => `${name}${required.includes(name) ? '' : '?'}:${typeOf(field)}`)
+    return `{${fields.join(',')}}`
+  }
+  return [type].flat().join('|') + (maximum && maximum <= 1000 ? `≤${maximum}` : '') + (description ? `（${description}）` : '')
+}
+
+const toolLine = ({ name, description, inputSchema }: Fields) =>
+  `${name}${isRecord(inputSchema) ? typeOf(inputSchema) : ''}${description ?? ''}`
 
 /**
  * The question of a step, as one JSON text in parts. Providers charge less for a beginning that they know: what is the same for every
@@ -87,14 +104,14 @@ function stepParts(messages: unknown[], tools: Fields[], appContext: unknown = n
   const part = (text: string, again = true): AiPart => ({ type: 'text', text, again })
   return [
     part(`{"kind":"assistant","input":{"app_context":${JSON.stringify(appContext)}`),
-    part(`,"tools":${JSON.stringify(tools)},"messages":[`),
+    part(`,"tools":${JSON.stringify(tools.map(toolLine))},"messages":[`),
     ...messages.map((message, i) => part((i ? ',' : '') + JSON.stringify(message), i === messages.length - 1)),
     part(']}}', false),
   ]
 }
 
 export function stepJob(messages: unknown[], tools: Fields[], appContext: unknown): Job<Fields> {
-  const known = toolNames(tools)
+  const known = new Set(tools.map(({ name }) => name))
   return {
     question: {
       messages: [

@@ -80,7 +80,6 @@ export const getAppFeatures = tool({
   reads: true,
   description: '功能地图、入口、别名；按功能选工具。',
   inputSchema: object({}),
-  calledBy: 'always',
   work: async () => appFeatures(),
 })
 

@@ -150,7 +150,6 @@ export const manageMemory = tool({
     { action: enumeration(['list', 'remember', 'forget']), key: text(80), content: text(240), id: text(80), query: text(120) },
     ['action'],
   ),
-  calledBy: /记住|以后都|偏好|默认|忘掉|记忆/,
   accountData: true,
   confirmation: { subject: async (args, context) => memorySubject(args, context), otherwise: '修改偏好记忆' },
   async work(args, { identity }): Promise<ToolResult> {

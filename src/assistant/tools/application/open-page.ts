@@ -7,7 +7,6 @@ import { state } from '../../../core/state.ts'
 import { currentBook, currentBookTitle, hasActiveUserWordbookStudy } from '../../../learning/current-book.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
 import { articlesOf } from '../articles/own-articles.ts'
-import { LESSON_WORDS } from '../content/courses.ts'
 import { enumeration, object, text } from '../schema.ts'
 import { askWhoAnswers, openWordbook } from '../studying/practice.ts'
 import { accounts } from '../teaching/accounts.ts'
@@ -24,7 +23,6 @@ export const getContext = tool({
   reads: true,
   description: '读取当前账号、页面、设置、偏好。',
   inputSchema: object({}),
-  calledBy: 'always',
   async work() {
     const { cloudProfile, library, route, settings } = state
     const own = hasActiveUserWordbookStudy()
@@ -76,7 +74,6 @@ export const openPage = tool({
     },
     ['route'],
   ),
-  calledBy: LESSON_WORDS,
   confirmation: false,
   async work({ route, params = {} }, context): Promise<ToolResult> {
     const { articleId, wordbookId, studentId, courseId, courseQuery: query } = params

@@ -182,7 +182,6 @@ export const extractMaterial = tool({
   description:
     '分页读取本次上传的TXT/PDF/图片实际文字，默认每次16000字符，按nextOffset继续直至hasMore=false；返回总长，不能静默省略后文，不能读取任意设备路径。',
   inputSchema: object({ attachmentId: id, content: longText, filename: text(), ...page }),
-  calledBy: ({ attachments }) => attachments.length > 0,
   async work({ attachmentId, content: given = '', filename = '', ...wanted }, context): Promise<ToolResult> {
     const attachment = given.trim() ? undefined : context.attachments.find(({ id }) => id === attachmentId)
     if (!given.trim() && !attachment) throw new AppError('请先添加需要处理的文件', { code: 'ASSISTANT_ATTACHMENT_MISSING' })

@@ -7,7 +7,7 @@ import { importOnce } from '../../../articles/store.ts'
 import { AppError } from '../../../cloud/errors.ts'
 import { sha256Hex } from '../../../core/files/digest.ts'
 import { stableId } from '../keys.ts'
-import { boolean, freeObject, list, object, strings, text, type ValueOf } from '../schema.ts'
+import { boolean, described, freeObject, list, object, strings, text, type ValueOf } from '../schema.ts'
 import { assertCurrent, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { articlesOf, goneSince, savedArticle, unusable, written } from './own-articles.ts'
 
@@ -17,13 +17,13 @@ const inputSchema = object(
   {
     words: strings,
     level: text(60),
-    meaningHints: list(freeObject),
+    meaningHints: list(described(freeObject, '{word,meaning}')),
     /** False: they are only shown. */
     save: boolean,
-    /** Empty: the model names them. */
+    /** Without it, the model names them. */
     title: text(120),
   },
-  ['words', 'title'],
+  ['words'],
 )
 type Request = ValueOf<typeof inputSchema>
 
@@ -85,7 +85,7 @@ async function store({ title, content, translation }: Awaited<ReturnType<typeof 
 export const generateMemoryStory = tool({
   name: 'generate_memory_story',
   title: '生成记忆文章',
-  description: '围绕指定词生成分级双语记忆文章并实际保存。title必须传入：用户给了标题就逐字使用；未给时可填空让模型命名。',
+  description: '围绕指定词生成分级双语记忆文章并实际保存。用户给了标题就逐字传入title，未给就不传，由模型命名。',
   inputSchema,
   preserveOnEdit: () => true,
   stages: ['按指定词汇分组生成', '保存本机文章', '返回实际入口'],

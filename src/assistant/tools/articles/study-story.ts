@@ -109,7 +109,6 @@ export const generateStudyStory = tool({
   description:
     '一次完成按真实学情生成记忆文章：读取本人或有权管理学生的今日新学、今日复习或薄弱词，调用原记忆文章生成并保存到本机，再回读结果。内部解析学生、词条和数量，不用模型查表搬运词表；原学习记录不改，未能完整读到的词不得忽略。可completeAfterTools:true。',
   inputSchema: storySchema,
-  calledBy: /今日新学编故事|今日复习编故事|薄弱词故事|错词故事|今天学过的词编文章|记忆文章/,
   preserveOnEdit: () => true,
   stages: ['读取指定范围的真实学习词汇', '生成双语记忆文', '保存本机', '回读结果'],
   accountData: true,

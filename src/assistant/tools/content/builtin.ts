@@ -19,7 +19,7 @@ import { boolean, enumeration, integer, object, type SourceRef, strings, text } 
 import { weakItems } from '../studying/learning-data.ts'
 import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { generationPrompts } from '../wordbooks/prompts.ts'
-import { type CourseArguments, isCourse, LESSON_WORDS, listCourses, readCourse } from './courses.ts'
+import { type CourseArguments, isCourse, listCourses, readCourse } from './courses.ts'
 
 /** What the application has to read, and what the account has gathered: tables, courses, word lists, the dictionary. */
 
@@ -218,7 +218,6 @@ export const listBuiltinContent = tool({
   reads: true,
   description: '按query/title查附录、词书、构词、语法目录；scope初中/高中；已知名称可直接read_builtin_content。',
   inputSchema: object({ kind: text(40), query: text(160), title: text(160), scope }),
-  calledBy: LESSON_WORDS,
   async work({ kind = 'appendix', ...args }, context): Promise<ToolResult> {
     const wanted = args.query || args.title
     if (kind === 'appendix') return { items: (await findAppendices(context, wanted)).map(appendix => ({ kind, ...appendix })) }
@@ -264,15 +263,12 @@ export const readBuiltinContent = tool({
 
 // The dictionary
 
-const LOOKUP = /查词|搜索单词|查询单词/
-
 export const searchDictionary = tool({
   name: 'search_dictionary',
   title: '查词',
   reads: true,
   description: '下滑/全局查词：英文、词组、中文释义；数量用get_search_library_stats。',
   inputSchema: object({ query: text(80), limit: integer(1, 30) }, ['query']),
-  calledBy: LOOKUP,
   async work({ query, limit = 20 }, context) {
     const answer = await run(context, () => searchGlobalDictionary(query, { signal: context.signal }))
     return { ...answer, results: answer.results.slice(0, limit), source: 'global-dictionary-search' }
@@ -288,7 +284,6 @@ export const readDictionary = tool({
   reads: true,
   description: '批量读取已有音标、义项、例句、搭配和词形资料。',
   inputSchema: object({ wordIds: strings, phraseIds: strings }),
-  calledBy: LOOKUP,
   async work({ wordIds = [], phraseIds = [] }, context) {
     const content = await run(context, () => getLearningItemsByIds(wordIds, phraseIds))
     const details = wordIds.length ? await run(context, () => getWordStudyDetails(wordIds)) : null

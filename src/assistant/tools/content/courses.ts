@@ -7,9 +7,6 @@ import { question, type ToolResult } from '../tool.ts'
 
 /** Lessons of the grammar and the word-formation course, found by the titles that people use. */
 
-/** What people say when they want a lesson, or exercises. */
-export const LESSON_WORDS = /语法|从句|构词|词根|词缀|做题|练习题|道题|带我做|太简单|更难|难一点|高中题/
-
 export type CourseKind = 'grammar' | 'knowledge'
 
 type GrammarExample = GrammarPoint['examples'][number]

@@ -92,7 +92,6 @@ export const getSearchLibraryStats = tool({
   reads: true,
   description: '搜索包实际词条数及本机/发布版本；拆分未知不猜算。',
   inputSchema: object({}),
-  calledBy: 'always',
   async work(_, { signal }) {
     signal?.throwIfAborted()
     const [device, manifest] = await Promise.allSettled([metadata() as Promise<Loose>, (async () => readPublished(signal))()])

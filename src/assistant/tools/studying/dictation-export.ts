@@ -269,7 +269,6 @@ export const exportDictation = tool({
     outputMode: enumeration(['online', 'offline']),
     openAt: text(80),
   }),
-  calledBy: /导出|默写|打印|pdf/i,
   stages: ['选取真实范围', '沿用导出设置', '生成并下载', '核验实际下载'],
   accountData: true,
   confirmation: false,

@@ -13,7 +13,6 @@ import { wrongWordsOfDay } from '../../../learning/history-day.ts'
 import { directionGap } from '../../../teaching/diagnosis-rules.ts'
 import { dailyValue, ownDailyRows } from '../../../teaching/statistics.ts'
 import { askingOf, assignedWordbooks } from '../../../teaching/student-data.ts'
-import { asksForWordErrors } from '../../tasks/patterns.ts'
 import { dateKey } from '../keys.ts'
 import { boolean, integer, object, text } from '../schema.ts'
 import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
@@ -29,7 +28,6 @@ export const getWeakWords = tool({
   reads: true,
   description: '读取本人或有权查看学生的真实薄弱词和错误次数，可据此整理词书。',
   inputSchema: object({ studentId: text(100), ...paging }),
-  calledBy: /薄弱词|重点加强/,
   accountData: true,
   async work({ studentId, ...wanted }, context) {
     const items = await weakItems(context, studentId || context.identity.userId)
@@ -163,7 +161,6 @@ export const getWordErrorHistory = tool({
     present: boolean,
   }),
   presentResult: true,
-  calledBy: ({ text, messages }) => /错过|错题|错词|答错|错误次数|常错|统计/.test(text) || messages.some(asksForWordErrors),
   accountData: true,
   async work({ days, studyDay, offset = 0, present, ...args }, context): Promise<ToolResult> {
     const { identity: sessionIdentity, signal } = context

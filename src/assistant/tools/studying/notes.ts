@@ -35,7 +35,6 @@ export const listNotes = tool({
   reads: true,
   description: '分页查询当前账号笔记。继续使用cursor，不把未完成索引当成空数据。',
   inputSchema: object({ query: text(200), cursor: text(4096), limit: integer(1, 50) }),
-  calledBy: /笔记/,
   accountData: true,
   async work({ query: q, cursor, limit = 50 }, context) {
     const { items, cursor: next } = await run(context, () => listWordNotes({ q, cursor, limit, signal: context.signal }))
@@ -57,7 +56,6 @@ export const getNote = tool({
   reads: true,
   description: '读取单个词条当前笔记及版本，编辑前先读取。word/phrase的targetKey使用英文原形或词组，不用word_id；unmatched使用私人词条ID。',
   inputSchema: object({ targetKey: text(), contentType }, ['targetKey']),
-  calledBy: /笔记/,
   accountData: true,
   async work(args, context) {
     const target = await noteTarget(context, args)
@@ -165,7 +163,6 @@ export const saveNote = tool({
     },
     ['text'],
   ),
-  calledBy: /笔记/,
   stages: ['定位真实词条和版本', '按明确方式编辑', '保存', '回读确认'],
   accountData: true,
   // What stood there is lost.

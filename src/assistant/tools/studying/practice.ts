@@ -18,7 +18,6 @@ import { setQuickSelection } from '../../../study/browse/quick-page.ts'
 import { startStudyWarmup } from '../../../study/content/warmups.ts'
 import { readLearningRecords } from '../../../study/local-state.ts'
 import { studyQueueForMode } from '../../../study/modes.ts'
-import { LESSON_WORDS } from '../content/courses.ts'
 import { boolean, enumeration, object, strings, text } from '../schema.ts'
 import { actionFailed, question, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { answering, type BookSource, bookInStudy, bookSource, selectItems, unfinished } from './book-source.ts'
@@ -63,7 +62,6 @@ export const openWordbook = tool({
   title: '打开词书',
   description: '打开实际词书结果，activate:true同时设为当前正在背的词书。',
   inputSchema: object({ wordbookId: id, revisionId: id, activate: boolean }, ['wordbookId']),
-  calledBy: /词书|单词本/,
   accountData: true,
   confirmation: false,
   async work({ activate = false, ...choice }, context): Promise<ToolResult> {
@@ -150,7 +148,6 @@ export const startPractice = tool({
     },
     ['mode'],
   ),
-  calledBy: LESSON_WORDS,
   stages: ['确认词书和范围', '复用学习队列', '启动原学习入口'],
   // Where a course lacks what is wanted, the model may write exercises itself.
   accountData: ({ mode }) => mode !== 'grammar' && mode !== 'knowledge',

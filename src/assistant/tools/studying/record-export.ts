@@ -137,7 +137,6 @@ export const exportLearningRecords = tool({
     studentId: text(100),
     period: enumeration(['all', 'today', 'week', 'month']),
   }),
-  calledBy: /导出学习记录|导出打卡记录/,
   stages: ['确认本人或学生范围', '分页读取', '生成导出文件', '下载'],
   accountData: true,
   confirmation: false,

@@ -25,7 +25,6 @@ export const listReviewWords = tool({
   reads: true,
   description: '读取当前账号待复习词条列表（含词义、复习次数、错题次数与薄弱分），用于筛选简单词或查看复习队列。',
   inputSchema: object({ scope: enumeration(['due', 'history']), query: text(120), offset: integer(0, 10_000), limit: integer(1, 200) }),
-  calledBy: /复习|斩词|斩掉|简单|标为已掌握|标记已掌握/,
   accountData: true,
   /** `history`: what is due and lies outside the review window. */
   async work(args, context): Promise<ToolResult> {
@@ -125,7 +124,6 @@ export const batchMasterWords = tool({
   title: '批量标记已掌握',
   description: '将一批单词批量标记为已掌握（斩词）。必须先confirmed:false列出候选名单请用户确认，用户确认后再confirmed:true真正执行。',
   inputSchema: masterSchema,
-  calledBy: /斩词|斩掉|标为已掌握|标记已掌握/,
   accountData: true,
   confirmation: { subject: masterSubject, otherwise: '标记为已掌握' },
   async work(args, context): Promise<ToolResult> {

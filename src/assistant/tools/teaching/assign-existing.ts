@@ -26,7 +26,6 @@ export const assignExistingWordbook = tool({
     'assignment',
   ]),
   roles: ['teacher', 'admin'],
-  calledBy: /布置|分配词书|已有词书|给学生/,
   preserveOnEdit: () => true,
   stages: ['确认接收人权限', '按名称定位已有书和版本', '布置', '回读安排'],
   accountData: true,

@@ -7,9 +7,9 @@ import {
   updateFeedback,
   WORD_FEEDBACK_LABELS,
 } from '../../../private_library/reports.ts'
-import { givenItem } from '../items.ts'
+import { givenItem, itemSchema } from '../items.ts'
 import { stableId } from '../keys.ts'
-import { boolean, enumeration, freeObject, object, text } from '../schema.ts'
+import { boolean, enumeration, object, text } from '../schema.ts'
 import { confirmedPrivate, nothingThere, pageOf, paging, requireRole, run, tool, unread } from '../tool.ts'
 import { accounts, nameOf } from './accounts.ts'
 
@@ -19,7 +19,7 @@ export const reportWord = tool({
   name: 'submit_feedback',
   title: '提交反馈',
   description: '提交用户明确描述的词条纠错，复用原私人反馈通道，保存后回读。描述最多500字。',
-  inputSchema: object({ item: freeObject, feedbackType: enumeration(Object.keys(WORD_FEEDBACK_LABELS)), description: text(500) }, [
+  inputSchema: object({ item: itemSchema, feedbackType: enumeration(Object.keys(WORD_FEEDBACK_LABELS)), description: text(500) }, [
     'item',
     'feedbackType',
     'description',

@@ -158,17 +158,6 @@ async function create(workflow: Workflow, context: ToolContext, args: CreateArgu
   return { ...saved, summary: about }
 }
 
-/** Whoever only wants a book removed or put away wants no other one. */
-const REMOVES = /删除|归档/
-const MAKES = /制作|制成|做成|转成|变成|整理|生成|创建|新建|建一本|编成|汇总|合成|提取|转为|变为|弄成/
-const WANTS_BOOK = new RegExp(
-  [
-    '整理成一本|不规则动词|生成词书|创建词书|新建词书|布置词书|收藏转|收藏变|制成|做成|词本|收藏本|正在背|wordbook',
-    `(?:${MAKES.source}|收藏|错词|薄弱词|附录).{0,28}?(?:词书|词数)`,
-  ].join('|'),
-  'i',
-)
-
 export const createWordbook = tool({
   name: 'create_wordbook',
   title: '创建词书',

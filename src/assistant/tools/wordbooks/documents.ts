@@ -2,6 +2,7 @@ import { getLearningItemsByIds, getWordStudyDetails } from '../../../cloud/conte
 import { AppError } from '../../../cloud/errors.ts'
 import type { CompleteEntry, CompleteVocabularyDocument } from '../../../engine/complete-vocabulary.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
+import { isRecord } from '../../../engine/loose.ts'
 import { parseCompleteVocabularyJson } from '../../../library/import/complete-document.ts'
 import type { CompleteVocabularyIssue } from '../../../library/import/complete-entry.ts'
 import { lookupLocalPhonetics } from '../../../library/import/material-reader.ts'
@@ -19,9 +20,9 @@ type Parsed = ReturnType<typeof parseCompleteVocabularyJson> & { document: Compl
 export const issueFields = (issues: readonly CompleteVocabularyIssue[]) =>
   issues.slice(0, 20).map(({ path, message }) => ({ path, message }))
 
-/** Reads a document, or tells what is wrong with it. */
+/** Reads a document, or tells what is wrong with it. Whoever doesn't name its form means ours. */
 export function parseDocument(document: unknown, options: Parameters<typeof parseCompleteVocabularyJson>[1] = {}): Parsed {
-  const parsed = parseCompleteVocabularyJson(document, options)
+  const parsed = parseCompleteVocabularyJson(isRecord(document) ? { schema: COMPLETE_VOCABULARY_SCHEMA, ...document } : document, options)
   if (parsed.document) return parsed as Parsed
   const fields = issueFields(parsed.errors)
   const message = fields

@@ -4,12 +4,11 @@ import type { CompleteEntry, CompleteVocabularyDocument } from '../../../engine/
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
 import { textOf } from '../../../engine/loose.ts'
 import { normalizeVocabularyText } from '../../../engine/spelling.ts'
-import { completeVocabularyJsonSchema } from '../../../library/import/complete-schema.ts'
 import { parsePastedVocabularyPairs } from '../../../library/import/pasted-list.ts'
 import { normalizePreviewMatches, type VocabularyImportItem, type VocabularyMatch } from '../../../library/import/vocabulary-rows.ts'
 import { stableId } from '../keys.ts'
 import { get, put, recordKey } from '../records.ts'
-import { boolean, freeObject, integer, list, object, type Schema, type SourceRef, sourceSchema, strings, text } from '../schema.ts'
+import { boolean, described, freeObject, integer, list, object, type SourceRef, sourceSchema, strings, text } from '../schema.ts'
 import { pageOf, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { appendixDocument, enrichDocument, parseDocument } from './documents.ts'
 import { entryKey } from './generation-checks.ts'
@@ -193,8 +192,11 @@ export async function storeDocument(context: ToolContext, draft: Draft, changed:
 
 // Tools
 
-/** A whole document, as the model has to write it. */
-export const documentSchema = completeVocabularyJsonSchema() as Schema<Record<string, unknown>>
+/** A whole document, as the model has to write it. Its faults are told one by one when it is read. */
+export const documentSchema = described(
+  freeObject,
+  '{entries:[{lemma,ipa_uk?,ipa_us?,senses:[{part_of_speech?,meaning_zh,examples?:[{sentence_en,sentence_zh}]}],phrases?:[{text,meaning_zh}]}]}',
+)
 
 export const prepareWordbook = tool({
   name: 'prepare_wordbook',
@@ -235,7 +237,7 @@ export const getWordbookDraft = tool({
 export const appendWordbookEntries = tool({
   name: 'append_wordbook_entries',
   title: '编辑词书草稿',
-  description: '分批向完整词书草稿添加或替换词条；不截断，不重复lemma。完成后save_wordbook。',
+  description: '分批向完整词书草稿添加或替换词条，格式同prepare_wordbook的document.entries；不截断，不重复lemma。完成后save_wordbook。',
   inputSchema: object({ draftId: text(100), entries: list(freeObject, 100), replace: boolean }, ['draftId', 'entries']),
   preserveOnEdit: () => true,
   accountData: true,

@@ -15,9 +15,9 @@ import {
 } from '../../../private_library/favourite-lists.ts'
 import { addWordToPersonalWordbook, removeWordFromPersonalWordbook } from '../../../private_library/memberships.ts'
 import type { Favorite } from '../../../private_library/records.ts'
-import { givenItem, type NamedItem } from '../items.ts'
+import { givenItem, itemSchema, type NamedItem } from '../items.ts'
 import { normalize, stableId } from '../keys.ts'
-import { enumeration, freeObject, integer, object, text } from '../schema.ts'
+import { enumeration, integer, object, text } from '../schema.ts'
 import { confirmedPrivate, nothingThere, pageOf, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
 
 /** The words that a learner has kept, and the books that hold them. */
@@ -54,7 +54,6 @@ export const listFavorites = tool({
   reads: true,
   description: '分页查询当前账号收藏；制词书直接create_wordbook(sourceRef:favorite_wordbook)，勿搬运完整词表。',
   inputSchema: object({ wordbookId: text(100), query: text(120), offset: integer(0, 25_000), limit: integer(1, 200) }),
-  calledBy: /收藏/,
   accountData: true,
   async work({ wordbookId, query, offset, limit }, context) {
     const [wordbooks, kept] = await run(context, () =>
@@ -93,7 +92,6 @@ export const manageFavoriteWordbook = tool({
   inputSchema: object({ action: enumeration(['create', 'rename', 'set_default', 'delete']), wordbookId: text(100), name: text(120) }, [
     'action',
   ]),
-  calledBy: /收藏/,
   preserveOnEdit: ({ action }) => action === 'create',
   stages: ['校验本人的词本', '执行所选操作', '读取结果'],
   accountData: true,
@@ -137,8 +135,7 @@ export const changeFavorite = tool({
   name: 'change_favorite',
   title: '修改收藏',
   description: '将指定词条加入或移出收藏词本，使用原收藏数据通道。',
-  inputSchema: object({ action: enumeration(['add', 'remove']), item: freeObject, wordbookId: text(100) }, ['action', 'item']),
-  calledBy: /收藏/,
+  inputSchema: object({ action: enumeration(['add', 'remove']), item: itemSchema, wordbookId: text(100) }, ['action', 'item']),
   stages: ['确认词条和收藏词本', '沿原收藏接口保存', '读取结果'],
   accountData: true,
   confirmation: {

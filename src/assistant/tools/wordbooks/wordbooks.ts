@@ -93,7 +93,6 @@ export const listWordbooks = tool({
   reads: true,
   description: '读取当前账号拥有或获布置的完整词书目录。',
   inputSchema: object(paging),
-  calledBy: /词书|单词本/,
   accountData: true,
   async work(wanted, context): Promise<ToolResult> {
     const wordbooks = await catalog(context)
@@ -143,7 +142,6 @@ export const getWordbook = tool({
     { wordbookId: text(100), revisionId: text(100), complete: boolean, offset: integer(0, 25_000), limit: integer(1, 50) },
     ['wordbookId'],
   ),
-  calledBy: /词书|单词本/,
   accountData: true,
   async work({ wordbookId, revisionId, complete, offset = 0, limit = 20 }, context): Promise<ToolResult> {
     const found = await resolveWordbook(context, wordbookId)
@@ -246,7 +244,6 @@ export const deleteWordbook = tool({
   title: '删除词书',
   description: '删除个人自建词书及其私人资料，沿用原确认。',
   inputSchema: object({ wordbookId: text(100) }, ['wordbookId']),
-  calledBy: /删除.*(?:词书|单词本)|(?:词书|单词本).*删除/,
   accountData: true,
   confirmation: {
     subject: ({ wordbookId }, context) => titleOf(context, wordbookId),
