@@ -26,6 +26,7 @@ const inputSchema = object(
     title: text(120),
     mode: enumeration(['source', 'generate']),
     sourceRef: sourceSchema,
+    pairs: text(150_000),
     instructions: text(16_000),
     attachmentIds: strings,
     quantity: integer(1, 1000),
@@ -68,10 +69,11 @@ async function draftOf(
   args: CreateArguments,
   sourceRef: SourceRef | undefined,
 ): Promise<ToolResult> {
-  const { title, mode, quantity, attachmentIds = [], instructions, allowSupplementaryExamples } = args
+  const { title, mode, pairs, quantity, attachmentIds = [], instructions, allowSupplementaryExamples } = args
   // When only giving it away or studying it has failed, the model may call again without that: the book is there already.
   const { assignment: _, activate: __, startStudy: ___, ...book } = args
   const operation = await stableId(taskId, userTurn, 'create_wordbook', book)
+  if (pairs) return use('draft', prepareWordbook, { title, pairs }, operation)
   if (mode === 'source' && (!sourceRef || attachmentIds.length)) {
     throw new AppError('原资料模式需要sourceRef且不能同时添加附件', { code: 'INVALID_ARGUMENTS' })
   }
@@ -112,7 +114,7 @@ async function create(workflow: Workflow, context: ToolContext, args: CreateArgu
 
   const draft = await draftOf(workflow, context, { ...args, title }, await sourceOf(context, args))
   const { draftId, itemCount, complete, remaining, completeGeneration } = draft
-  if (!draftId || !(Number(itemCount) > 0) || complete !== true) {
+  if (!draftId || !(Number(itemCount) > 0) || complete !== !args.pairs) {
     throw unconfirmed('没有得到完整有效的词书草稿', 'WORDWORKFLOW_DRAFT_UNCONFIRMED')
   }
   if (Number(remaining) > 0 || completeGeneration === false || Number(itemCount) < (quantity ?? 0)) {
@@ -125,7 +127,7 @@ async function create(workflow: Workflow, context: ToolContext, args: CreateArgu
 
   const saved = await use('saved', saveWordbook, { draftId })
   const { wordbookId, revisionId } = saved
-  const confirmed = saved.saved === true && saved.verified === true && saved.itemCount === itemCount && saved.complete === true
+  const confirmed = saved.saved === true && saved.verified === true && saved.itemCount === itemCount && saved.complete === complete
   if (!confirmed || !wordbookId || !revisionId) throw unconfirmed('词书保存尚未得到权威确认', 'WORDWORKFLOW_SAVE_UNCONFIRMED')
   const ids = { wordbookId, revisionId }
   const about = `已保存《${title}》，共${itemCount}个词条`
@@ -162,9 +164,8 @@ export const createWordbook = tool({
   name: 'create_wordbook',
   title: '创建词书',
   description:
-    '一次取材/生成、保存并可选assignment布置/activate开始背。先确认唯一授权学生；sourceRef附录保留全表、favorite_wordbook的id可default/本名/all、weak_words用me、error_history为错词。三态displayFormat:with_forms，不要例句includeExamples:false；无附件source默认source模式，主题/附件默认generate。无assignment保存本人；默认30/日，不造截止日期。',
+    '一次取材/生成、保存并可选assignment布置/activate开始背。对话里现成的词用pairs（每行英文和中文释义）；先确认唯一授权学生；sourceRef附录保留全表、favorite_wordbook的id可default/本名/all、weak_words用me、error_history为错词。三态displayFormat:with_forms，不要例句includeExamples:false；无附件source默认source模式，主题/附件默认generate。无assignment保存本人；默认30/日，不造截止日期。',
   inputSchema,
-  calledBy: ({ text }) => WANTS_BOOK.test(text) && (MAKES.test(text) || !REMOVES.test(text)),
   preserveOnEdit: () => true,
   stages: ['确认来源和接收人', '整理或生成', '保存原书和版本', '可选布置并核验'],
   accountData: true,

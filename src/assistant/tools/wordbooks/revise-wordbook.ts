@@ -8,10 +8,11 @@ import { lexicalTypeOf } from '../../../library/import/vocabulary-rows.ts'
 import { correctedEntry } from '../../../library/own/corrected-entry.ts'
 import { toStudyItem } from '../../../library/own/revision-items.ts'
 import { getRichRevision } from '../../../private_library/rich-documents.ts'
-import { object, strings, text } from '../schema.ts'
+import { boolean, object, strings, text } from '../schema.ts'
 import { nothingThere, run, tool } from '../tool.ts'
 import { parseDocument } from './documents.ts'
 import { type DraftItem, documentSchema, draftSummary, itemsOf, prepare } from './drafts.ts'
+import { saveWordbook } from './save-wordbook.ts'
 import { readUserWordbook, resolveWordbook } from './wordbooks.ts'
 
 /** The next revision of a word book: what the user wants added, changed or removed, and all else as it stands there. */
@@ -98,7 +99,7 @@ export const reviseWordbook = tool({
   name: 'revise_wordbook',
   title: '修改词书',
   description:
-    '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加进去，书中已有的换成新写法；removeLemmas移除；其余词条不变，不必重传。修改后save_wordbook。',
+    '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加进去，书中已有的换成新写法；removeLemmas移除；其余词条不变，不必重传。save:true当即保存，应用会请用户确认；还要分批添加时不传，最后save_wordbook。',
   inputSchema: object(
     {
       wordbookId: text(100),
@@ -108,13 +109,13 @@ export const reviseWordbook = tool({
       document: documentSchema,
       pairs: text(150_000),
       removeLemmas: strings,
+      save: boolean,
     },
     ['wordbookId'],
   ),
-  calledBy: /(?:修改|修订|编辑|加|移除|去掉).*(?:词书|单词本)|(?:词书|单词本).*(?:加|移除|去掉)/,
   preserveOnEdit: () => true,
   accountData: true,
-  // It is a draft.
+  // It is a draft, and saving it asks.
   confirmation: false,
   async work(args, context) {
     const { kind, id, revisionId } = await resolveWordbook(context, args.wordbookId)
@@ -157,6 +158,6 @@ export const reviseWordbook = tool({
         }),
       },
     )
-    return draftSummary(draft)
+    return args.save ? saveWordbook.execute({ draftId: draft.id }, context) : draftSummary(draft)
   },
 })

@@ -228,6 +228,13 @@ it('corrects in a full book the word that is meant, and says which', async () =>
   ])
 })
 
+it('makes and changes a book of given words in one call each', async () => {
+  const { wordbookId } = await done(createWordbook, { title: '老错', pairs: 'worda 甲\nwordb 乙' })
+  const change = { wordbookId, title: '顽固词', removeLemmas: ['worda'], pairs: 'wordc 丙\nwordd 丁', save: true }
+  expect(await reviseWordbook.execute(change, newCall())).toMatchObject({ requiresConfirmation: true })
+  expect(await done(reviseWordbook, change)).toMatchObject({ saved: true, wordbookId, title: '顽固词', itemCount: 3 })
+})
+
 it('makes books of official ones, favourites, weak words and wrong answers', async () => {
   const [word] = await ask<{ id: string; lemma: string; normalized_lemma: string }[]>(
     'service',
