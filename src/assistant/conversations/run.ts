@@ -286,9 +286,9 @@ export function expectProof(run: Pick<TaskRun, 'verificationPending'>, verificat
   change(run, { verificationPending })
 }
 
-/** One for each place: a newer one takes the place of the older one. */
+/** One for each place: a newer one takes the place of the older one, and so does a word book's newer revision. */
 export function addOutput(run: Pick<TaskRun, 'outputs'>, link: ResultLink) {
-  const place = ({ route, params }: ResultLink) => JSON.stringify([route, params])
+  const place = ({ route, params }: ResultLink) => JSON.stringify([route, { ...params, revisionId: undefined }])
   const known = run.outputs.find(output => place(output) === place(link))
   change(run, { outputs: known ? run.outputs.map(output => (output === known ? link : output)) : [...run.outputs, link] })
 }

@@ -207,11 +207,13 @@ function handedBack(run: TaskRun, receipt: CallReceipt, step: TaskStep, failure:
   return true
 }
 
+const toolOf = (run: TaskRun, call: CallReceipt) => definitions(run).find(({ name }) => name === call.name)
+
 /** Runs a call, unless it is done. `waiting`: the user has to answer first. `replan`: the planner has to look at the failure. */
 export async function execute(run: TaskRun, receipt: CallReceipt): Promise<'waiting' | 'replan' | 'done'> {
   assertRunning(run)
   checkRepeatedReading(run, receipt)
-  const tool = definitions(run).find(({ name }) => name === receipt.name)
+  const tool = toolOf(run, receipt)
   if (receipt.status === 'completed') {
     appendReceipt(run, receipt, receipt.result ?? {})
     tellDone(run, receipt, tool)
@@ -242,8 +244,10 @@ export async function execute(run: TaskRun, receipt: CallReceipt): Promise<'wait
   addOutputs(run, result)
   trackOutcome(run, receipt, result)
   if (waiting) {
+    const left = run.pendingCalls.slice(1).flatMap(call => (call.readOnly ? [] : (toolOf(run, call)?.title ?? [])))
     askUser(run, result.question || result.message, choicesOf(result))
-    say(run, 'assistant', replyText(run.question))
+    // Whoever says no to one thing may still wait for the next.
+    say(run, 'assistant', replyText(run.question) + (left.length ? `\n还没有做：${left.join('、')}` : ''))
   } else tellDone(run, receipt, tool)
   publish(run)
   await (waiting ? checkpointEnd(run) : checkpoint(run))

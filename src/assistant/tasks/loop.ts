@@ -85,10 +85,15 @@ async function answeredByCalls(run: TaskRun): Promise<boolean> {
     }
     return false
   }
-  if (!JSON.parse(proposal!.content).completeAfterTools) return false
+  const { completeAfterTools, message } = JSON.parse(proposal!.content)
+  if (!completeAfterTools) return false
   const { completionMessage } = proposal!
   if (completionMessage) say(run, 'assistant', completionMessage, { receipt: true })
-  else say(run, 'assistant', summaries(receipts.filter(({ presentationMessageId, lineId }) => !presentationMessageId && !lineId)))
+  else {
+    say(run, 'assistant', summaries(receipts.filter(({ presentationMessageId, lineId }) => !presentationMessageId && !lineId)))
+    // What the planner had to say beside it. That something is being done isn't true any more.
+    if (!/正在/.test(message)) say(run, 'assistant', replyText(message))
+  }
   endWith(run, 'completed')
   publish(run)
   await checkpointEnd(run)

@@ -94,6 +94,11 @@ it('shows what was done in lines of its own, and words without them as such', as
   const { messages } = (await submit(CREATE))!
   expect(messages.filter(({ receipt }) => receipt)).toMatchObject([{ content: expect.stringContaining('“旅行”') }])
 
+  // Beside it stands what only the planner knows.
+  const create = { ...call('manage_favorite_wordbook', { action: 'create', name: '美食' }), completeAfterTools: true }
+  plan({ ...create, message: '里面还没有单词。' })
+  expect((await submit('再建一个收藏词本叫美食'))?.messages.slice(-2)).toMatchObject([{ receipt: true }, { content: '里面还没有单词。' }])
+
   const claim = { message: '已为你保存并创建词书', done: true }
   plan(claim, claim)
   const claimed = await submit('把我的收藏做成词书', { newTask: true })
@@ -161,8 +166,10 @@ it('believes no "done" after a write that failed or waits, even if the planner s
 
   const [{ id: wordbookId }] = await booksOf(ann)
   const remove = call('manage_favorite_wordbook', { action: 'delete', wordbookId })
-  plan(remove, said, said, said)
-  expect(await submit('删除收藏词本')).toMatchObject({ status: 'waiting' })
+  plan({ toolCalls: [...remove.toolCalls, { id: '2', name: 'save_note', arguments: {} }], done: false }, said, said, said)
+  const declined = await submit('删除收藏词本')
+  expect(declined).toMatchObject({ status: 'waiting' })
+  expect(declined?.messages.at(-1)?.content).toBe('没有执行：删除收藏词本“旅行”。回复“确认”可以继续\n还没有做：保存笔记')
   expect(await submit('好的')).toMatchObject(unproven)
   plan(remove, said)
   expect(await submit('删除收藏词本')).toMatchObject({ status: 'waiting' })
