@@ -23,7 +23,7 @@ import { endOf, failureCode, isBusiness, repliesInstead } from './failures.ts'
 import { asksForWordErrors, PREPARATION_TOOLS, shouldReplyDirectly } from './patterns.ts'
 import { type Proposal, planStep } from './planner.ts'
 import { generateChatReply } from './reply.ts'
-import { authority, claimsBlindly, claimsTooMuch, evidenceOf, isOnlyWords, receiptsOf } from './results.ts'
+import { authority, claimsTooMuch, evidenceOf, isOnlyWords, receiptsOf } from './results.ts'
 
 /**
  * One pass: asks the planner, runs what it proposes, and so on until the instruction is answered, the user has to say something, or
@@ -151,7 +151,7 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   // Where only words are wanted, they stand after a second look: the page says that they have changed nothing.
   const unproven = run.requiresAction
     ? !evidence.length || !isProven(proposal, evidence)
-    : !run.completionRechecks && claimsBlindly(run, message)
+    : !run.completionRechecks && claimsTooMuch(run, message)
   if (done && (run.verificationPending || unproven || hasOpenWrite(run))) {
     if (run.completionRechecks >= MOST_RECHECKS) {
       throw failed('操作尚未核验完成，可继续检查执行结果', 'ASSISTANT_UNVERIFIED_COMPLETION')

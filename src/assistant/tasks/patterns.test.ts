@@ -1,14 +1,6 @@
 import { expect, it } from 'vitest'
 import type { CallReceipt, ChatMessage } from '../conversations/parts.ts'
-import {
-  agrees,
-  asksForChange,
-  asksForWordErrors,
-  claimsChange,
-  directCommand,
-  harderGrammarCommand,
-  shouldReplyDirectly,
-} from './patterns.ts'
+import { agrees, asksForChange, asksForWordErrors, directCommand, harderGrammarCommand, saysDone, shouldReplyDirectly } from './patterns.ts'
 
 const said = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => ({ id: '1', role: 'user', content, at: 0, ...more })
 const conversation = (content: string, receipts: Partial<CallReceipt>[] = []) => ({
@@ -56,7 +48,7 @@ it('knows conversation from what the application has to do', () => {
   ]
   for (const [text, reply] of cases) expect(shouldReplyDirectly(conversation(text)), text).toBe(reply)
   expect(shouldReplyDirectly(conversation('保存成功了吗', [{ name: 'save_note' }]))).toBe(false)
-  expect(shouldReplyDirectly(conversation('保存成功了吗', [{ name: 'load_tools' }]))).toBe(true)
+  expect(shouldReplyDirectly(conversation('保存成功了吗', [{ name: 'inspect_ui' }]))).toBe(true)
   expect(asksForWordErrors(said('我最近拼错了哪些单词'))).toBe(true)
   expect(asksForWordErrors(said('我最近拼错了哪些单词', { attachmentIds: ['photo'] }))).toBe(false)
 })
@@ -78,10 +70,12 @@ it('knows who wants something changed in the application, and who says that it w
     ['《旅行》词书已经创建好了，共 20 个词。', true],
     ['我已经成功把这些单词加入收藏。', true],
     ['已帮你记下 kindle', true],
+    ['好的，已经改回每天 30 个新词，提醒也关掉了。', true],
+    ['你已布置的词书有 1 本：《旅行》', false],
     ['过去完成时表示已经完成的动作：He had saved the file. 他已经保存了文件。', false],
     ['还没有收藏任何单词，没法做成词书。', false],
   ]
-  for (const [text, claimed] of answers) expect(claimsChange(text), text).toBe(claimed)
+  for (const [text, claimed] of answers) expect(saysDone(text), text).toBe(claimed)
 })
 
 it('goes on with harder grammar where the last exercises were easy', () => {

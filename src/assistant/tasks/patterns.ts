@@ -173,15 +173,13 @@ const APP_REQUESTS = [
 /** Is something in the application to be made or changed? */
 export const asksForChange = (text: string) => APP_WRITE_REQUEST.test(text.slice(0, 600))
 
-const CHANGED = anyOf(
-  '保存 创建 新建 建好 生成 制作 做成 整理成 存入 加入 添加 收藏 导入 导出 删除 移除 修改 更新 布置 设置 设为 记录 记下',
-)
-const CLAIM = new RegExp(
-  `(?:已经?|成功)(?:[为帮给替]你|[为帮给替]您).{0,20}?${CHANGED}|(?:已经?|成功).{0,20}?${CHANGED}.{0,20}?${THINGS}|${THINGS}.{0,20}?(?:已经?|成功).{0,4}?${CHANGED}`,
-)
+/** In the first sentence, where whoever has done something says so. 已布置的词书 only names what there is. */
+const DONE = /^[^。！!？?.:：\n]*?(?:(?<!而)已经?(?![^把将为给帮替，]{1,6}的)|成功)/
 
-/** Does a text say that something in the application was made or changed? */
-export const claimsChange = (text: string) => CLAIM.test(text)
+/** Does a reply say that something is done? */
+export const saysDone = (text: string) => DONE.test(text)
+
+export const isQuestion = (text: string) => /[?？吗]|没有?$/.test(text)
 
 const EARLIER_OPERATION =
   /操作记录|内置|直接给我干|重试|核对|核实|保存成功|保存好|存好|完成了吗|成功了吗|继续(?:处理|保存|执行)|(?:刚才|上轮|上次).{0,16}?(?:操作|结果|保存|执行)/
