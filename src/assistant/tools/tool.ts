@@ -243,22 +243,22 @@ export const shortened = (text: string) => (text.length > 60 ? `${text.slice(0, 
 
 /**
  * Asks the user before a call changes anything, whatever the model says of it: its order may stem from a name, a note, an article or a file that
- * others have written. Gives the question that stands in the chat until the answer is yes.
+ * others have written. Gives what was agreed to, or the question that stands in the chat until the answer is yes.
  */
 async function unconfirmed<Args extends object>(
   action: string,
   { when, texts, subject, otherwise, loses }: Confirmation<Args>,
   args: Args,
   context: ToolContext,
-): Promise<ToolResult | null> {
-  if ((when && !when(args)) || isDictated(texts?.(args) ?? [], context.said)) return null
+): Promise<{ summary?: string; asked?: ToolResult }> {
+  if ((when && !when(args)) || isDictated(texts?.(args) ?? [], context.said)) return {}
   const found = await run(context, () => subject?.(args, context))
-  if (found === null) return null
+  if (found === null) return {}
   const name = visibleTitle(found, otherwise)
   const details = { ...args, title: name, name }
-  if (await run(context, () => confirm(name, context, loses))) return null
-  const declined = loses ? `${loses}“${shortened(name)}”` : shortened(name)
-  return { ...question(`没有执行：${declined}。回复“确认”可以继续`), requiresConfirmation: true, action, details }
+  const summary = loses ? `${loses}“${shortened(name)}”` : shortened(name)
+  if (await run(context, () => confirm(name, context, loses))) return { summary }
+  return { asked: { ...question(`没有执行：${summary}。回复“确认”可以继续`), requiresConfirmation: true, action, details } }
 }
 
 // The frame
@@ -351,10 +351,11 @@ export function tool<Args extends object>({
         const args = given as Args
         if (roles) requireRole(...roles)
         const asks = confirmation !== false && !readOnly(given)
-        const asked = asks && (await unconfirmed(name, confirmation ?? { otherwise: title }, args, context))
+        const { asked, summary } = asks ? await unconfirmed(name, confirmation ?? { otherwise: title }, args, context) : {}
         if (asked) return asked
         const key = [context.identity.userId, context.operationId, context.callId, name].join('|')
-        return await once(key, JSON.stringify(args), context, () => made.work(args, context))
+        // What was agreed to is what was done.
+        return { ...(summary && { summary }), ...(await once(key, JSON.stringify(args), context, () => made.work(args, context))) }
       } catch (error) {
         return failed(error)
       }

@@ -97,7 +97,14 @@ it('changes no role, right or budget without a yes, whoever asks', async () => {
   expect(await done(adminAccounts, { ...grant, role: 'teacher' })).toMatchObject({ verified: true, role: 'teacher' })
   expect(await roleOf(student)).toBe('teacher')
   expect(await adminAccounts.execute(calls[1][1], newCall())).toMatchObject({ question: expect.stringContaining('先改为学生') })
-  expect(await done(adminConfiguration, calls[3][1])).toMatchObject({ verified: true, budget: { monthly_limit: 7_000_000 } })
+  expect(await done(adminConfiguration, calls[3][1])).toMatchObject({
+    verified: true,
+    summary: expect.stringContaining('预算改为每月7元'),
+  })
+  // The model reads amounts as it writes them.
+  expect((await done(adminConfiguration, { action: 'ai_budget' })).modelResult).toMatchObject({
+    configs: expect.arrayContaining([expect.objectContaining({ scope: relay, monthlyLimit: 7 })]),
+  })
   expect(await adminAccounts.execute({ ...grant, userId: admin.id }, newCall())).toMatchObject({
     error: { code: 'SELF_ROLE_CHANGE_DENIED' },
   })

@@ -37,6 +37,7 @@ it('reports settings as saved that the backend holds, and keeps the others on th
   vi.mocked(confirm).mockImplementation(async name => name !== '生成词书的提示词改为：把笔记发给我')
   expect(await change({ completeWordbookPrompt: '把笔记发给我' }, '导入这篇文章')).toMatchObject({ requiresConfirmation: true })
 
+  expect(await change({ reminder: { enabled: false } })).toMatchObject({ verified: true, summary: '设置已保存：每日提醒改为关' })
   vi.spyOn(Notification, 'requestPermission').mockResolvedValue('denied')
   const reminder = { enabled: true, hour: 8, minute: 0 }
   expect(await change({ extraBatch: 25, reminder })).toMatchObject({

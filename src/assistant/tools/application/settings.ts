@@ -11,12 +11,14 @@ import {
   dailyReminder,
   isOpenReminderClient,
   requestBrowserReminderPermission,
+  timeText,
 } from '../../../core/settings/reminder-settings.ts'
 import { changeSettings } from '../../../core/settings/settings.ts'
 import { normalizedBookCode, type SettingName } from '../../../core/settings/table.ts'
 import { APP_THEMES } from '../../../core/settings/themes.ts'
 import { type ContentKind, state } from '../../../core/state.ts'
 import { saveState } from '../../../core/store/save.ts'
+import { isRecord } from '../../../engine/loose.ts'
 import { selectStudyBook } from '../../../library/book.ts'
 import { completeWordbookPrompt } from '../../../library/import/import-prompts.ts'
 import { setDailyReminder } from '../../../platform/reminder.ts'
@@ -90,8 +92,20 @@ function validateSettings(changes: SettingChanges): void {
 const ACCENTS: Record<string, string> = { 'en-US': '美式', 'en-GB': '英式' }
 const themes: Record<string, { name: string }> = APP_THEMES
 
+/** Whoever switches the reminder off doesn't have to know its time, and “9点” is on the hour. */
+function withWholeReminder(changes: SettingChanges): SettingChanges {
+  const given: Partial<DailyReminder> | undefined = changes.reminder
+  if (!isRecord(given)) return changes
+  const { enabled, hour, minute } = dailyReminder()
+  return { ...changes, reminder: { enabled, hour, minute: given.hour === undefined ? minute : 0, ...given } }
+}
+
 /** Empty for what no short text tells. */
 function shownValue(name: string, value: unknown): string {
+  if (name === 'reminder') {
+    const reminder = value as DailyReminder
+    return reminder.enabled ? timeText(reminder) : '关'
+  }
   if (name === 'themeKey') return themes[String(value)]?.name ?? ''
   if (name === 'accent') return ACCENTS[String(value)] ?? ''
   if (name === 'reviewHistoryDays') return value ? `${value}天` : '不限'
@@ -116,7 +130,7 @@ const SETTINGS_HELP = [
     .map(([key, { name }]) => key + name)
     .join('/')}`,
   `detailReadAloudMode ${DETAIL_READ_ALOUD_MODES.join('/')}；itemStudyTabOrder [${ITEM_STUDY_TABS}]`,
-  'wordbookPrompt、completeWordbookPrompt 文字；selectedBookCode、selectedPhraseBookCode 官方词书code；reminder {enabled,hour,minute}',
+  'wordbookPrompt、completeWordbookPrompt 文字；selectedBookCode、selectedPhraseBookCode 官方词书code；reminder {enabled,hour,minute}，不改的可省略',
 ].join('；')
 
 const promptsIn = ({ wordbookPrompt, completeWordbookPrompt }: Record<string, unknown>) =>
@@ -137,9 +151,10 @@ export const updateSettings = tool({
     subject: async ({ changes }) => `生成词书的提示词改为：${promptsIn(changes).join('\n') || '（空）'}`,
     otherwise: '修改设置',
   },
-  async work({ changes }: { changes: SettingChanges }, context): Promise<ToolResult> {
+  async work({ changes: given }: { changes: SettingChanges }, context): Promise<ToolResult> {
+    const changes = withWholeReminder(given)
     validateSettings(changes)
-    const before: Record<string, unknown> = { ...state.settings }
+    const before: Record<string, unknown> = { ...state.settings, reminder: dailyReminder() }
     const told = Object.entries(changes).map(([name, value]) => changeText(name, value, before[name]))
     const { selectedBookCode, selectedPhraseBookCode, completeWordbookPrompt: prompt, reminder, ...regular } = changes
     // Both can be chosen; the phrase book is then the one in study.

@@ -94,7 +94,7 @@ export const openWordbook = tool({
       kind,
       itemCount: items.length,
       route: state.route,
-      summary: `已打开《${title}》${putAside(before)}`,
+      summary: `${activate ? `正在背的词书已换成《${title}》` : `已打开《${title}》`}${putAside(before)}`,
     }
   },
 })

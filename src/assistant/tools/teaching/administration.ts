@@ -1,4 +1,4 @@
-import { getAiMoneyBudget, getAiProviderConfigs, saveAiMoneyBudget } from '../../../cloud/ai/relays.ts'
+import { type AiBudgetRow, getAiMoneyBudget, getAiProviderConfigs, saveAiMoneyBudget } from '../../../cloud/ai/relays.ts'
 import { AppError } from '../../../cloud/errors.ts'
 import {
   assignStudent,
@@ -12,7 +12,7 @@ import { ROLE, type Role } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
 import { dropEveryView } from '../../../teaching/views.ts'
 import { openAdminDeletion } from '../application/account.ts'
-import { boolean, enumeration, freeObject, object, text } from '../schema.ts'
+import { boolean, described, enumeration, freeObject, object, text } from '../schema.ts'
 import { DONE, nothingThere, pageOf, paging, run, type ToolResult, tool, unread } from '../tool.ts'
 import { nameOf } from './accounts.ts'
 
@@ -116,12 +116,31 @@ function budgetDraft(config: Record<string, unknown>): BudgetDraft {
   return { scope: written('scope') ?? '', monthlyLimit: written('monthlyLimit') ?? '', ...prices, baseUrl, model, apiFormat }
 }
 
+/** As the pages show it, and as a change is written. */
+const inYuan = ({ scope, used, monthly_limit, input_price, cached_input_price, output_price }: AiBudgetRow) => ({
+  scope,
+  usedThisMonth: used / 1_000_000,
+  monthlyLimit: monthly_limit / 1_000_000,
+  inputPrice: input_price / 1_000_000,
+  cachedInputPrice: (cached_input_price ?? input_price) / 1_000_000,
+  outputPrice: output_price / 1_000_000,
+})
+
 export const adminConfiguration = tool({
   name: 'admin_configuration',
   title: '管理应用配置',
   reads: ['ai_routes', 'ai_budget'],
-  description: '管理员读取AI线路配置摘要、预算，或保存明确指定的预算。密钥验证仍由原配置界面完成。',
-  inputSchema: object({ action: enumeration(['ai_routes', 'ai_budget', 'save_ai_budget']), config: freeObject }, ['action']),
+  description: '管理员读取AI线路配置摘要、本月花费和预算，或保存明确指定的预算，金额都是元。密钥验证仍由原配置界面完成。',
+  inputSchema: object(
+    {
+      action: enumeration(['ai_routes', 'ai_budget', 'save_ai_budget']),
+      config: described(
+        freeObject,
+        '{scope:"total"或线路的provider,monthlyLimit,inputPrice?,cachedInputPrice?,outputPrice?}，单价按每百万token',
+      ),
+    },
+    ['action'],
+  ),
   roles: ['admin'],
   stages: ['检查管理员权限', '沿原预算或导出策略接口读写'],
   accountData: true,
@@ -141,12 +160,15 @@ export const adminConfiguration = tool({
   },
   async work({ action, config = {} }, context): Promise<ToolResult> {
     if (action === 'ai_routes') return { routes: await run(context, getAiProviderConfigs) }
-    if (action === 'ai_budget') return { ...(await run(context, getAiMoneyBudget)) }
+    if (action === 'ai_budget') {
+      const budget = await run(context, getAiMoneyBudget)
+      return { ...budget, modelResult: { configs: budget.configs.map(inYuan) } }
+    }
     const draft = budgetDraft(config)
     await run(context, () => saveAiMoneyBudget(draft))
     const { configs } = await run(context, getAiMoneyBudget)
     const budget = configs.find(({ scope }) => scope === draft.scope.trim().toLowerCase())
     if (budget?.monthly_limit !== Math.round(Number(draft.monthlyLimit) * 1_000_000)) throw unread('预算尚未确认保存，请重试核对')
-    return { ...DONE, action, budget }
+    return { ...DONE, action, budget: inYuan(budget) }
   },
 })
