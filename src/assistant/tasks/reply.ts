@@ -3,7 +3,7 @@ import { AppError } from '../../cloud/errors.ts'
 import { isRecord } from '../../engine/loose.ts'
 import { checkpoint, checkpointEnd } from '../conversations/checkpoints.ts'
 import { assertRunning, isCurrent, publish, publishPreview, type Snapshot, viewOf } from '../conversations/in-memory.ts'
-import type { ChatMessage } from '../conversations/parts.ts'
+import type { CallReceipt, ChatMessage } from '../conversations/parts.ts'
 import {
   beginReply,
   dropSteps,
@@ -16,6 +16,7 @@ import {
   useTools,
   workOn,
 } from '../conversations/run.ts'
+import { readBuiltinContent } from '../tools/content/builtin.ts'
 import { namedToday, stableId } from '../tools/keys.ts'
 import type { Attachment } from '../tools/tool.ts'
 import { addFailedUsage, addUsage } from './allowance.ts'
@@ -94,17 +95,16 @@ const asMaterial = (attachment: Attachment): Material =>
     ? { name: (attachment.name || '图片').slice(0, 120), image: attachment.dataUrl }
     : asText(attachment)
 
-/** Tools that read texts. What others read, such as settings and progress, may have changed since. */
-const TEXT_TOOLS = ['get_article', 'extract_material', 'read_builtin_content']
+/** Did the call read a text? What else there is to read, such as settings, progress and weak words, may have changed since. */
+const hasReadText = ({ name, arguments: args }: CallReceipt) =>
+  name === readBuiltinContent.name ? !readBuiltinContent.accountData(args) : ['get_article', 'extract_material'].includes(name)
 /** So many characters of them go along with every question. */
 const MOST_READ = 16_000
 
 /** The texts that the last work with the application has read, unless the chat shows them. What follows is mostly about these, as with a file. */
 function readBefore(run: TaskRun): Material[] {
   const { steps, userTurn } = run
-  const reads = receiptsOf(run).filter(
-    ({ name, status, presentationMessageId }) => TEXT_TOOLS.includes(name) && status === 'completed' && !presentationMessageId,
-  )
+  const reads = receiptsOf(run).filter(call => hasReadText(call) && call.status === 'completed' && !call.presentationMessageId)
   const last = Math.max(...reads.map(call => call.userTurn))
   if (userTurn - last >= WINDOW / 2) return []
   const texts = reads.filter(call => call.userTurn === last)

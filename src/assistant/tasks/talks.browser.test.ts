@@ -75,9 +75,10 @@ it('keeps an essay at hand for all that follows', async () => {
   const { id: articleId } = await articles.save(me.id, { title: '灯塔守护人', content, translation: '', sourceName: 'a.txt' })
   await talk([
     [`总结我文章库里的灯塔守护人\n/get_article {"articleId":"${articleId}"}`, /./],
-    // Settings may change between two questions, texts don't.
+    // Settings and weak words may change between two questions, texts don't.
     ['我每天学几个新词？\n/get_context {}', /./],
-    ['第一段再翻译一下', /^(?!.*“读取当前状态”).*“读取文章”.*My hobby/s],
+    ['我有哪些薄弱词？\n/read_builtin_content {"kind":"weak_words"}', /./],
+    ['第一段再翻译一下', /^(?!.*“读取(当前状态|内置资料)”).*“读取文章”.*My hobby/s],
   ])
 })
 

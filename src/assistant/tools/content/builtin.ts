@@ -257,7 +257,7 @@ export const readBuiltinContent = tool({
     ['kind'],
   ),
   presentResult: true,
-  calledBy: new RegExp(`${LESSON_WORDS.source}|时态|前缀|后缀`),
+  accountData: ({ kind }) => ['favorite_wordbook', 'weak_words', 'error_history'].includes(kind),
   work: (args, context) => readBuiltin(context, args),
 })
 
