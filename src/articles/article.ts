@@ -238,7 +238,7 @@ export function normalizeArticle(article: ArticleInput, owner: string, now = Dat
   }
 }
 
-/** A title for a text that has none: its first line, else the words that it was written for. */
+/** A title for a text that has none: its first line, unless a story begins there at once, else the words that it was written for. */
 export function deriveTitle(content: string, words: readonly string[] = []): string {
   const line = /\S.*/.exec(content)?.[0] ?? ''
   const title = line
@@ -247,6 +247,7 @@ export function deriveTitle(content: string, words: readonly string[] = []): str
     .replace(/^#{1,6}\s*/, '')
     .replace(/^title\s*:\s*/i, '')
     .replace(/^[*_`]+|[*_`]+$/g, '')
+    .replace(/^English Story$/i, '')
     .trim()
   if (title) return title.slice(0, 80)
   const first = words

@@ -71,7 +71,7 @@ const proseMarkup = (text: string, tappable = false): Markup =>
 const MEANINGS = '## 目标词义'
 
 /** The English text with words that can be looked up, its translation, and what the words mean in it. */
-function storyMarkup(text: string): Markup {
+function storyMarkup(text: string, words: readonly string[]): Markup {
   const { content: english, translation } = readingText({ content: text, translation: '', sourceType: 'ai' })
   // Its parts aren't told apart.
   if (english === text) return html`${paragraphs(text).map(paragraph => proseMarkup(paragraph))}`
@@ -81,14 +81,14 @@ function storyMarkup(text: string): Markup {
       ?.split('\n')
       .map(line => line.trim())
       .filter(Boolean) ?? []
-  return html`<h3 lang="en">${deriveTitle(text)}</h3>${proseMarkup(english, true)}${proseMarkup(translation)}
+  return html`<h3 lang="en">${deriveTitle(text, words)}</h3>${proseMarkup(english, true)}${proseMarkup(translation)}
     ${meanings.length > 0 && html`<ul class="meanings" aria-label="目标词义">${meanings.map(line => html`<li>${line.replace(/^([-*•]|\d+[.、])\s*/, '')}</li>`)}</ul>`}`
 }
 
 function articleMarkup({ content, words, supplement }: StoryArticle, title: string): Markup {
   const article = articleById(session.saved.get(content) ?? null)
   return html`<article class="card"><header><b>${supplement ? '补漏故事' : title}</b><span>${words.length} 个目标词</span></header>
-    ${storyMarkup(content)}
+    ${storyMarkup(content, words)}
     ${
       article &&
       html`<button class="button text compact" type="button" data-room="articles" data-toggle-local-article-favorite="${article.id}"

@@ -41,8 +41,8 @@ export function storyMessages(words: readonly string[], level: string, hints: re
   ]
 }
 
-/** A heading, or a title that is none: a line of English before the first part. One that ends like a sentence speaks to whoever has asked. */
-const BEGINNING = /^(?:#{1,2}[ \t]|[^\p{L}\n`]*[a-z].*[^\s.!:：][ \t\r]*\n[\s-]*##[ \t]*English Story)/imu
+/** A heading, or a title in another form: a line in bold, or behind the word itself. Any other line before the first part speaks to whoever has asked. */
+const BEGINNING = /^(?:#{1,2}[ \t]|(\*\*|__).+\1[ \t\r]*$|[*_]*title[ \t]*:)/im
 
 /** The story itself: some models begin with a greeting, or put all of it into a block of code. */
 export function storyOf(answer: string): string {
