@@ -136,8 +136,7 @@ function lengthIn(refusal: string, asked: number) {
   return Math.max(...told.filter(length => length < asked), Math.floor(asked / 2))
 }
 
-const NO_SYSTEM =
-  /(?:role|message|instruction)s?\b.{0,40}\bsystem\b|\bsystem\b.{0,40}\b(?:role|message|prompt|instruction)|developer instruction|roles must alternate|only user and assistant/i
+const hasSystem = ({ system, messages }: Fields) => Boolean(system) || (messages as AiMessage[]).some(({ role }) => role === 'system')
 
 /** How to ask the same again after a refusal. Null: it was refused for something else. */
 function mannerAfter(format: AiFormat, body: Fields, manner: AiManner, { status, refusal }: AiReply): AiManner | null {
@@ -151,10 +150,10 @@ function mannerAfter(format: AiFormat, body: Fields, manner: AiManner, { status,
     return { ...manner, most: lengthIn(refusal, asked) }
   if ('temperature' in body && /temperature/i.test(refusal)) return { ...manner, temperature: false }
   if ('stream_options' in body && /stream_options|include_usage/.test(refusal)) return { ...manner, counts: false }
-  if (manner.system !== false && NO_SYSTEM.test(refusal)) return { ...manner, system: false }
   if (manner.marks !== false && /cache_control/.test(refusal)) return { ...manner, marks: false }
   if (manner.stream === undefined && /stream/i.test(refusal)) return { ...manner, stream: !body.stream }
-  return null
+  // There are too many ways to say that the system may say nothing, and to ask once more costs nothing.
+  return hasSystem(body) ? { ...manner, system: false } : null
 }
 
 /** What came back: `refusal` is empty when the request was taken. */
