@@ -53,8 +53,12 @@ it('sends what was written once, and of a long conversation only its end', () =>
 
   const thirty = [...messages, ...Array.from({ length: 25 }, (_, i) => instruction(`第${i}句`))]
   expect(plannerMessages({ messages: thirty, receipts, userTurn: 0 })).toHaveLength(30)
-  const [earlier, ...rest] = plannerMessages({ messages: [...thirty, instruction('最后一句')], receipts, userTurn: 0 })
+  const long31 = [...thirty, instruction('最后一句')]
+  const [earlier, ...rest] = plannerMessages({ messages: long31, receipts, userTurn: 0 })
   expect(rest).toHaveLength(16)
+  // What was told stays as it is for as long as it can.
+  const later = [...long31, ...Array.from({ length: 14 }, () => instruction('还有'))]
+  expect(plannerMessages({ messages: later, receipts, userTurn: 0 }).slice(0, 17)).toEqual([earlier, ...rest])
   expect(JSON.parse(earlier.content)).toMatchObject({
     previousUserInstructions: ['做一本词书', ...thirty.slice(5, 15).map(({ content }) => content)],
   })

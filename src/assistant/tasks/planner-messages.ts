@@ -8,6 +8,8 @@ const LONG_TEXT = 320
 const LONG_RECEIPT = 1600
 const MOST_MESSAGES = 30
 const KEPT_MESSAGES = 16
+/** So many more are left out at once: in between, every step begins with the same, for which providers charge little. */
+const LEFT_OUT = MOST_MESSAGES + 1 - KEPT_MESSAGES
 /** With the tools and the conversation, as much as small models take. */
 const MOST_RESULTS = 40_000
 
@@ -68,7 +70,8 @@ export function plannerMessages(conversation: Conversation): Pick<ModelMessage, 
   })
   if (told.length <= MOST_MESSAGES) return told
 
-  const removed = messages.slice(0, -KEPT_MESSAGES)
+  const from = Math.floor((told.length - KEPT_MESSAGES) / LEFT_OUT) * LEFT_OUT
+  const removed = messages.slice(0, from)
   const operation = (message: ModelMessage) =>
     message === messages[shown] || whole.has(message) ? resultOf(message.content) : summary(resultOf(message.content))
   const earlier = {
@@ -76,5 +79,5 @@ export function plannerMessages(conversation: Conversation): Pick<ModelMessage, 
     earlierOperations: removed.filter(({ receipt }) => receipt).map(operation),
     note: '这些是已经执行过的操作回执。保留已有结果，按当前用户要求继续；不要重复创建已有内容。',
   }
-  return [{ role: 'user', content: JSON.stringify(earlier) }, ...told.slice(-KEPT_MESSAGES)]
+  return [{ role: 'user', content: JSON.stringify(earlier) }, ...told.slice(from)]
 }
