@@ -3,12 +3,13 @@ import type { Page } from '../core/features.ts'
 import { android, canCheckAppUpdates, currentVersionName, isAndroidClient, isAppleDevice, isDesktopClient } from '../core/host.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
 import { canInstall, isInstallable, isInstalled } from '../core/install-offer.ts'
-import { content, drawPage, element, html, type Markup } from '../core/markup.ts'
+import { content, drawPage, html, type Markup } from '../core/markup.ts'
 import { avatarMarkup, listSection, toast } from '../core/page/display.ts'
 import { icon } from '../core/page/icons.ts'
 import { render } from '../core/page/render.ts'
 import { startupPending } from '../core/page/startup.ts'
-import { updateSyncIndicator } from '../core/page/sync-line.ts'
+import { syncLineMarkup } from '../core/page/sync-line.ts'
+import { renew } from '../core/patch.ts'
 import { pinPage } from '../core/pin.ts'
 import { canConfigureLocalAi, isGuestMode, normalizedProfileRole, ROLE, type Route } from '../core/routes.ts'
 import { GLOBAL_FONT_LEVELS } from '../core/settings/choices.ts'
@@ -24,8 +25,11 @@ import { cachedHomeFirstFrame } from './home.ts'
 
 /** The signature of the page as it was drawn last; null when it wasn't for this account. */
 let meRenderedView: string | null = null
+/** How many words wait in the backlog, as they were counted last. */
+let backlog: number | null = null
 onAccountSwitch(() => {
   meRenderedView = null
+  backlog = null
 })
 
 /** Everything that the rows show. While it stays the same, the page need not be drawn again. */
@@ -40,7 +44,7 @@ export function renderMe() {
   const guest = isGuestMode()
   drawPage(html`<h1 class="visually-hidden">我的</h1>
     ${cloudAccountCard()}
-    ${!guest && html`<p class="sync" id="syncStatus"></p>`}
+    ${!guest && syncLineMarkup()}
     <div class="columns me-section-list">
       ${listSection(
         '学习与内容',
@@ -53,7 +57,6 @@ export function renderMe() {
     </div>
     <button class="button text wide leave" type="button" data-action="${guest ? 'leave-guest' : 'logout'}">${guest ? '退出游客模式' : '退出登录'}</button>
     <p class="colophon">词屿 Quillora</p>`)
-  updateSyncIndicator()
   void refreshMeBacklogCount()
   if (!guest) void preloadFavoriteLibrary()
   if (needsHistory()) void showVocabularySize()
@@ -64,7 +67,7 @@ async function showVocabularySize() {
   await loadRecords()
   forgetFailure()
   const row = current() && content().querySelector('[data-route="vocabulary-size"]')
-  if (row) row.replaceWith(element(entryMarkup()))
+  if (row) renew(row, entryMarkup())
 }
 
 // The parts of the page
@@ -157,9 +160,9 @@ const helpMarkup = () =>
     }
     ${linkMarkup('about-app', '关于词屿')}`
 
-/** As the home page counted it last. */
+/** Until it is counted here, as the home page has counted it. */
 function backlogLabel() {
-  const count = cachedHomeFirstFrame()?.backlogCount
+  const count = backlog ?? cachedHomeFirstFrame()?.backlogCount
   return Number.isInteger(count) ? `${count} 词` : '—'
 }
 
@@ -169,8 +172,9 @@ export async function refreshMeBacklogCount() {
   if (!owner || startupPending() || !document.getElementById('backlogCount')) return
   const current = pinPage()
   if (!(await yieldBackgroundWork(owner)) || !current()) return
+  backlog = historicalDueProgressEntries().length
   const value = document.getElementById('backlogCount')
-  if (value) value.textContent = `${historicalDueProgressEntries().length} 词`
+  if (value) value.textContent = backlogLabel()
 }
 
 // Preferences

@@ -1,4 +1,6 @@
+import { html, type Markup } from '../markup.ts'
 import { hasPendingCloudChanges, whyUnsent } from '../outbox.ts'
+import { renew } from '../patch.ts'
 import { state } from '../state.ts'
 import { formatTime } from './display.ts'
 
@@ -12,14 +14,16 @@ export function syncStatusLabel(): string {
   return lastSyncedAt ? `已同步 ${formatTime(lastSyncedAt)}` : '学习记录已连接'
 }
 
-/** Brings the line up to date, when it is on the page. Whoever sends what waits, apart from the sync, calls it as well. */
-export function updateSyncIndicator() {
-  const line = document.getElementById('syncStatus')
-  if (!line) return
-  line.textContent = syncStatusLabel()
+export function syncLineMarkup(): Markup {
   const { syncStatus } = state.ui
   const resting = syncStatus !== 'syncing' && syncStatus !== 'error'
   const why = resting && state.cloudProfile ? whyUnsent() : null
-  line.dataset.state = why ? 'waiting' : syncStatus
-  line.title = why === 'refused' ? '有记录未被接受，已留在本机；修改后会再次发送' : ''
+  return html`<p class="sync ${why ? 'waiting' : syncStatus}" id="syncStatus"
+    title="${why === 'refused' && '有记录未被接受，已留在本机；修改后会再次发送'}">${syncStatusLabel()}</p>`
+}
+
+/** Brings the line up to date, when it is on the page. Whoever sends what waits, apart from the sync, calls it as well. */
+export function updateSyncIndicator() {
+  const line = document.getElementById('syncStatus')
+  if (line) renew(line, syncLineMarkup())
 }
