@@ -1,12 +1,13 @@
 import { requestEmailChange, updateDisplayName, updatePassword, uploadAvatar } from '../cloud/account.ts'
 import { AppError } from '../cloud/errors.ts'
 import type { Command } from '../core/commands.ts'
-import { runForm, typedIn } from '../core/forms.ts'
+import { busyButton, runForm, typedIn } from '../core/forms.ts'
 import { content, drawPage, html, type Markup } from '../core/markup.ts'
 import { closeDialog, openDialog } from '../core/page/dialogs.ts'
 import { avatarMarkup, titleMarkup, toast } from '../core/page/display.ts'
 import { icon } from '../core/page/icons.ts'
 import { render } from '../core/page/render.ts'
+import { markBusy } from '../core/page/startup.ts'
 import { pinAccount } from '../core/pin.ts'
 import { normalizedProfileRole, ROLE } from '../core/routes.ts'
 import { type CloudProfile, state } from '../core/state.ts'
@@ -62,9 +63,7 @@ async function changeAvatar(input: HTMLInputElement) {
   if (!file) return
   const current = pinAccount()
   const signedIn = Boolean(state.cloudProfile)
-  const picker = content().querySelector('.picker')
-  input.disabled = true
-  picker?.setAttribute('aria-busy', 'true')
+  const releases = [busyButton(input), markBusy(content().querySelector('.picker')!)]
   try {
     toast('正在压缩头像...')
     const { blob, outputBytes } = await compressAvatar(file)
@@ -77,9 +76,8 @@ async function changeAvatar(input: HTMLInputElement) {
   } catch (error) {
     toast(`头像上传失败：${authErrorMessage(error)}`)
   } finally {
-    input.disabled = false
     input.value = ''
-    picker?.removeAttribute('aria-busy')
+    for (const release of releases) release()
   }
 }
 

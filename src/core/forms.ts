@@ -1,7 +1,7 @@
 import { element, html } from './markup.ts'
 import { pinDialog } from './page/dialogs.ts'
 import { toast } from './page/display.ts'
-import { free, held } from './patch.ts'
+import { cover } from './patch.ts'
 import { pinAccount } from './pin.ts'
 
 /** The operation behind a form. */
@@ -21,7 +21,7 @@ export interface FormWork<T> {
  */
 export async function runForm<T>(form: HTMLFormElement, { busy, work, done, failed, current = pinForm(form) }: FormWork<T>) {
   if (!current()) return
-  forgetRefusal(form)
+  forgetRefusal()
   const release = busyForm(form, busy)
   try {
     const result = await work()
@@ -49,31 +49,30 @@ interface Refusal {
   what?: string
 }
 
+/** The reason that stands under a field: there is one on the page. */
+let forgetRefusal = () => {}
+
 /** Tells why a form was refused: in a notice, and under the field that it concerns until something is typed. */
 export function refuseForm(form: HTMLFormElement, reason: string, { field: name, what }: Refusal = {}) {
   toast(what ? `${what}：${reason}` : reason)
-  forgetRefusal(form)
+  forgetRefusal()
   const fields = [...form.querySelectorAll<HTMLElement>('label > .field')]
   const concerned = fields.find(field => field.getAttribute('name') === name)
   const field = concerned ?? fields.at(-1)
   if (!field) return
-  const label = field.parentElement as Element
-  held.set(label, label)
   // It describes the field, and is no part of its name.
-  field.after(element(html`<small class="failed" id="refusal" aria-hidden="true">${reason}</small>`))
-  field.setAttribute('aria-describedby', 'refusal')
-  if (concerned) concerned.setAttribute('aria-invalid', 'true')
-  form.addEventListener('input', () => forgetRefusal(form), { once: true })
-}
-
-function forgetRefusal(form: HTMLFormElement) {
-  const reason = form.querySelector('#refusal')
-  if (!reason) return
-  const field = reason.previousElementSibling
-  held.delete(reason.parentElement as Element)
-  reason.remove()
-  field?.removeAttribute('aria-invalid')
-  field?.removeAttribute('aria-describedby')
+  const text = element(html`<small class="failed" id="refusal" aria-hidden="true">${reason}</small>`)
+  forgetRefusal = cover(() => {
+    field.after(text)
+    field.setAttribute('aria-describedby', 'refusal')
+    if (concerned) field.setAttribute('aria-invalid', 'true')
+    return () => {
+      text.remove()
+      field.removeAttribute('aria-invalid')
+      field.removeAttribute('aria-describedby')
+    }
+  })
+  form.addEventListener('input', forgetRefusal, { once: true })
 }
 
 export function pinForm(form: HTMLFormElement) {
@@ -92,13 +91,20 @@ const busyForm = (form: HTMLFormElement, label: string) =>
     label,
   )
 
-/** Disables a button, perhaps under another label, also while the page is drawn anew; the result ends that. */
-export function busyButton(button: Element | undefined, label?: string) {
-  if (!(button instanceof HTMLButtonElement)) return () => {}
-  if (!held.has(button)) held.set(button, button.cloneNode(true))
-  button.disabled = true
-  if (label) button.textContent = label
-  return () => free(button)
+/** Disables a button, or a field, perhaps under another label, also while the page is drawn anew; the result ends that. */
+export function busyButton(button: Element | null | undefined, label?: string) {
+  if (!(button instanceof HTMLButtonElement || button instanceof HTMLInputElement)) return () => {}
+  return cover(() => {
+    // A row of a list says it in its value.
+    const place = button.querySelector('.value') ?? button
+    const [{ disabled }, drawn] = [button, [...place.childNodes]]
+    button.disabled = true
+    if (label) place.replaceChildren(label)
+    return () => {
+      button.disabled = disabled
+      if (label) place.replaceChildren(...drawn)
+    }
+  })
 }
 
 /** Makes a field as high as its text where `field-sizing` doesn't: in Safari and Firefox. */

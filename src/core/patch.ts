@@ -7,18 +7,9 @@ export const BOX = '[type="checkbox"], [type="radio"]'
  * Makes an element's content what the markup says, and leaves alone what is so already: a finger may lie on a button, the cursor may
  * stand in a field, a list may be open or scrolled. What has another id, name or data is another thing and comes new.
  */
-export const patch = (element: Element, markup: Markup) => align(element, parsed(markup))
+export const patch = (element: Element, markup: Markup) => asDrawn(() => align(element, parsed(markup)))
 /** The same for an element itself. */
-export const renew = (element: Element, markup: Markup) => change(element, parsed(markup).firstElementChild as Element)
-
-/** What stays as it is for a while, whatever is drawn, and what it would be by now: a button that is busy, a field that was refused. */
-export const held = new WeakMap<Node, Node>()
-/** Ends that, and brings the element up to date. */
-export function free(element: Element) {
-  const drawn = held.get(element)
-  held.delete(element)
-  if (drawn) change(element, drawn)
-}
+export const renew = (element: Element, markup: Markup) => asDrawn(() => change(element, parsed(markup).firstElementChild as Element))
 
 function parsed(markup: Markup) {
   const template = document.createElement('template')
@@ -26,7 +17,34 @@ function parsed(markup: Markup) {
   return template.content
 }
 
-/** What an element is, and which one, if it says so. */
+// What lies over the page for a while
+
+interface Cover {
+  put(): () => void
+  takeOff(): void
+}
+const covers = new Set<Cover>()
+
+/**
+ * Changes the page for a while, whatever is drawn meanwhile: a button is busy, a field was refused. `put` makes the change, and gives what
+ * takes it back. The result ends it.
+ */
+export function cover(put: () => () => void) {
+  const mine = { put, takeOff: put() }
+  covers.add(mine)
+  return () => asDrawn(() => covers.delete(mine))
+}
+
+/** Whatever is done to the page, is done to the page as it was drawn. */
+function asDrawn(work: () => unknown) {
+  for (const { takeOff } of [...covers].reverse()) takeOff()
+  work()
+  for (const each of covers) each.takeOff = each.put()
+}
+
+// Which elements are the same
+
+/** What an element is, and which one, if it says so. Its state stands in classes and `aria-`: it changes with them, and stays what it is. */
 export function kindOf(node: Node) {
   let kind = node.nodeName
   if (!(node instanceof Element)) return kind
@@ -56,9 +74,9 @@ function findOld(present: Node, wanted: readonly Node[]) {
     const alike = new Map<string, ChildNode[]>()
     for (const old of left) {
       const sign = signOf(old)
-      const others = alike.get(sign) ?? []
-      others.push(old)
-      alike.set(sign, others)
+      const others = alike.get(sign)
+      if (others) others.push(old)
+      else alike.set(sign, [old])
     }
     for (const next of wanted) {
       const old = found.has(next) ? undefined : alike.get(signOf(next))?.shift()
@@ -96,8 +114,9 @@ export function arrange(parent: Node, nodes: readonly Node[]) {
   }
 }
 
+// What of them stays
+
 function change(old: ChildNode, next: Node) {
-  if (held.has(old)) return held.set(old, next)
   if (old.isEqualNode(next)) return
   if (!(old instanceof Element) || !(next instanceof Element)) {
     old.nodeValue = next.nodeValue

@@ -1,5 +1,6 @@
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
+import { busyButton } from '../core/forms.ts'
 import { html, type Markup, put } from '../core/markup.ts'
 import { closeDialog, dialogOpen, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { authLoading } from '../core/page/gate.ts'
@@ -221,7 +222,7 @@ async function openRow(lookup: Lookup, button: HTMLButtonElement, hit: Dictionar
   const [mine, shown] = [newest(), pinDialog(lookup.root)]
   const current = () => mine() && shown() && lookup.owner()
   lookup.pressed = button
-  button.disabled = true
+  const release = busyButton(button)
   tell(lookup, '正在打开词条详情…')
   try {
     if (!(await openGlobalDictionaryResult(hit, current))) return
@@ -231,7 +232,7 @@ async function openRow(lookup: Lookup, button: HTMLButtonElement, hit: Dictionar
   } catch (error) {
     if (current()) tell(lookup, failureText(error, '词条详情打开失败'), true)
   } finally {
-    button.disabled = false
+    release()
   }
 }
 

@@ -1,5 +1,6 @@
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
+import { busyButton } from '../core/forms.ts'
 import { closeDialog } from '../core/page/dialogs.ts'
 import { toast } from '../core/page/display.ts'
 import { pinPage } from '../core/pin.ts'
@@ -13,22 +14,16 @@ const SLOW_MS = 120
 
 /** Runs the start of a session for a button: once at a time, and with a word when it takes long. */
 export async function runStudyButton(button: HTMLElement | null, start: () => Promise<unknown>): Promise<void> {
-  if (!(button instanceof HTMLButtonElement) || button.dataset.studyStarting) return
-  // A row of a list says it in its value.
-  const label = button.querySelector('.value') ?? button
-  const text = [...label.childNodes]
-  button.dataset.studyStarting = 'true'
-  button.disabled = true
-  const slow = setTimeout(() => label.replaceChildren('正在准备…'), SLOW_MS)
+  if (!(button instanceof HTMLButtonElement) || button.disabled) return
+  const releases = [busyButton(button)]
+  const slow = setTimeout(() => releases.push(busyButton(button, '正在准备…')), SLOW_MS)
   try {
     await start()
   } catch (error) {
     toast(`学习启动失败：${failureText(error, '请稍后重试')}`)
   } finally {
     clearTimeout(slow)
-    label.replaceChildren(...text)
-    button.disabled = false
-    delete button.dataset.studyStarting
+    for (const release of releases) release()
   }
 }
 

@@ -9,6 +9,7 @@ import {
 } from '../cloud/teaching/administration.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
+import { busyButton } from '../core/forms.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { toast } from '../core/page/display.ts'
 import { render } from '../core/page/render.ts'
@@ -113,8 +114,7 @@ async function change(button: HTMLElement, { id, save, done, failed }: Change) {
   const finished = isAdmin() && id ? beginChange(id) : null
   if (!finished) return
   const [account, { studentId }] = [pinAccount(), state.ui]
-  const control = button as HTMLButtonElement
-  control.disabled = true
+  const release = busyButton(button)
   try {
     await save()
     if (!account()) return
@@ -122,11 +122,10 @@ async function change(button: HTMLElement, { id, save, done, failed }: Change) {
     toast(done)
     if (state.route === 'student-detail' && state.ui.studentId === studentId) render()
   } catch (error) {
-    if (!account()) return
-    control.disabled = false
-    toast(`${failed}：${failureText(error, '请重试')}`)
+    if (account()) toast(`${failed}：${failureText(error, '请重试')}`)
   } finally {
     finished()
+    release()
   }
 }
 

@@ -47,8 +47,11 @@ async function answerQuestions({ mode, most, known }: Visit) {
     if (!phase) {
       if (find('.completion')) return { given, known, end: 'done' }
       if (!start) continue
-      if (find('[data-study-starting]')) idle = performance.now()
-      else if (find(start)) find(start)?.click()
+      if (find(start)) {
+        find(start)?.click()
+        // Meanwhile the button is disabled.
+        idle = performance.now() + 20_000
+      }
       // There is nothing to do: the button stays as it is.
       else if (find('.home') && performance.now() - idle > 3000) return { given, known, end: 'nothing' }
       continue

@@ -1,5 +1,6 @@
 import { cloud } from '../../cloud/cloud.ts'
 import { android, isDebugBuild } from '../host.ts'
+import { cover } from '../patch.ts'
 import { isRoute, row } from '../routes.ts'
 import { onAccountSwitch, signedInId } from '../state.ts'
 import { highlightTab } from './bottom-nav.ts'
@@ -57,11 +58,12 @@ export function beginStartupActivation(): Activation {
   return mine
 }
 
-/** Shows that a control has heard its click; the result ends that. */
-export function markBusy(control: Element) {
-  control.setAttribute('aria-busy', 'true')
-  return () => control.removeAttribute('aria-busy')
-}
+/** Shows that a control has heard its click, also while the page is drawn anew; the result ends that. */
+export const markBusy = (control: Element) =>
+  cover(() => {
+    control.setAttribute('aria-busy', 'true')
+    return () => control.removeAttribute('aria-busy')
+  })
 
 const ACTIONABLE = '[data-route], [data-action], button, [role="button"]'
 const OPEN_AT_ONCE = ['home', 'books', 'stats', 'me']

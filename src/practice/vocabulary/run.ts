@@ -14,6 +14,7 @@ import {
 import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'
 import type { Page } from '../../core/features.ts'
+import { busyButton } from '../../core/forms.ts'
 import { toast } from '../../core/page/display.ts'
 import { navigateTo } from '../../core/page/navigate.ts'
 import { render } from '../../core/page/render.ts'
@@ -41,8 +42,7 @@ function wanted() {
 
 async function begin(button: HTMLElement, doing: string, refusal: string, request: () => Promise<VocabularyTestReply>) {
   const isWanted = wanted()
-  for (const other of button.parentElement?.querySelectorAll('button') ?? []) other.disabled = true
-  button.textContent = doing
+  const releases = [...(button.parentElement?.children ?? [])].map(each => busyButton(each, each === button ? doing : undefined))
   try {
     const reply = await request()
     if (!isWanted()) return
@@ -59,6 +59,8 @@ async function begin(button: HTMLElement, doing: string, refusal: string, reques
       forgetRecords()
     }
     render()
+  } finally {
+    for (const release of releases) release()
   }
 }
 

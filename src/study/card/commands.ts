@@ -1,4 +1,5 @@
 import { type Command, isFirstTap, isPacedTap, isReadTap } from '../../core/commands.ts'
+import { busyButton } from '../../core/forms.ts'
 import { dialogOpen } from '../../core/page/dialogs.ts'
 import { state } from '../../core/state.ts'
 import type { StudyItem } from '../../engine/types.ts'
@@ -24,11 +25,13 @@ async function retryRelations() {
 }
 
 async function retryDetails(item: StudyItem, button: HTMLElement) {
-  ;(button as HTMLButtonElement).disabled = true
+  const release = busyButton(button)
   try {
     await warmWordStudyDetails([item], { force: true, waitForFresh: true })
   } catch (error) {
     console.warn('Word detail retry failed', error)
+  } finally {
+    release()
   }
 }
 

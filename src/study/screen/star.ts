@@ -3,6 +3,7 @@ import { failureText } from '../../core/failure.ts'
 import { content, html, type Markup } from '../../core/markup.ts'
 import { favouriteStar, toast } from '../../core/page/display.ts'
 import { icon } from '../../core/page/icons.ts'
+import { renew } from '../../core/patch.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { openedRoom } from '../../core/rooms.ts'
 import { state } from '../../core/state.ts'
@@ -12,25 +13,27 @@ import { onLibraryChange } from '../../private_library/store.ts'
 import { studyContentForQueueItem } from '../content/content.ts'
 import { currentStudyItem } from '../session.ts'
 
+/** What the star is now, or is just becoming. */
+function starOf(item: StudyItem): Markup {
+  const becoming = pendingStudyFavorite(item)
+  return favouriteStar(
+    becoming ?? isFavorite(item),
+    html`data-action="study-toggle-favorite" ${becoming !== null && html`aria-busy="true"`}`,
+  )
+}
+
 /** The star, and beside it the way into a particular book, which only a favourite has. */
 export function starMarkup(item: StudyItem): Markup {
-  return html`${favouriteStar(isFavorite(item), html`data-action="study-toggle-favorite"`)}
+  return html`${starOf(item)}
     <button class="icon-button" type="button" data-room="private_library" data-action="study-favorite-more" aria-label="收藏到指定单词本">${icon('plus')}</button>`
 }
 
 const currentItem = () => studyContentForQueueItem(currentStudyItem())
 
-/** Shows what the star is now, or is just becoming. */
 function paintStar() {
   const star = content().querySelector('[data-action="study-toggle-favorite"]')
   const item = state.route === 'study' && currentItem()
-  if (!star || !item) return
-  const becoming = pendingStudyFavorite(item)
-  const favorite = becoming ?? isFavorite(item)
-  star.setAttribute('aria-label', favorite ? '取消收藏' : '收藏')
-  star.setAttribute('aria-pressed', String(favorite))
-  if (becoming === null) star.removeAttribute('aria-busy')
-  else star.setAttribute('aria-busy', 'true')
+  if (star && item) renew(star, starOf(item))
 }
 onLibraryChange('favorite', paintStar)
 
