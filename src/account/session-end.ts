@@ -2,6 +2,7 @@ import { cloud } from '../cloud/cloud.ts'
 import { expiredSessionError } from '../cloud/errors.ts'
 import { SESSION_KEY, Session } from '../cloud/session.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
+import { hasPendingCloudChanges } from '../core/outbox.ts'
 import { toast } from '../core/page/display.ts'
 import { setAuthLoading } from '../core/page/gate.ts'
 import { render } from '../core/page/render.ts'
@@ -17,11 +18,12 @@ export function leaveAccount(accessMode: 'auth' | 'guest' = 'auth') {
   render()
 }
 
-/** The backend has ended the session. */
-function leaveLostSession(reason = expiredSessionError().message) {
+/** The backend has ended the session: what waits goes when the account signs in here again. */
+function leaveLostSession(reason?: string) {
+  const rest = hasPendingCloudChanges() ? '，未发送的内容会接着发送' : ''
   leaveAccount()
   saveState()
-  toast(reason)
+  toast(reason ?? expiredSessionError().message + rest)
 }
 cloud.onExpired = leaveLostSession
 

@@ -254,10 +254,10 @@ export class Session {
     return ends && ends + this.#clockLead
   }
 
-  #expire(error = expiredSessionError()) {
+  #expire(special?: AppError) {
     this.saveSession(null)
-    this.onExpired?.(error.message)
-    return error
+    this.onExpired?.(special?.message)
+    return special ?? expiredSessionError()
   }
 
   // Signing in and out
