@@ -1,4 +1,5 @@
 import { cloud } from '../cloud/cloud.ts'
+import { storeAccount } from '../core/account-switch.ts'
 import type { Command } from '../core/commands.ts'
 import { html } from '../core/markup.ts'
 import { hasPendingCloudChanges, whatWaits } from '../core/outbox.ts'
@@ -27,7 +28,7 @@ const wait = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms
 export const signOut = singleFlight(async () => {
   const current = pinAccount()
   noteLeaving(cloud.sessionUserId())
-  const leaves = (await sendAll()) || (current() && (await askWhetherToLeave()))
+  const leaves = (await sendAll()) || (await askWhetherToLeave(current))
   noteLeaving('')
   if (leaves && current()) leave()
 })
@@ -86,10 +87,17 @@ async function sendAll(): Promise<boolean> {
 let choose: (leaves: boolean) => void = () => {}
 
 /** Tells what would stay on the device. It is still being sent: when all has arrived, nothing is left to choose. */
-async function askWhetherToLeave(): Promise<boolean> {
+async function askWhetherToLeave(current: () => boolean): Promise<boolean> {
+  const failure = storeAccount().then(
+    () => null,
+    error => error,
+  )
+  const isLost = Boolean(await Promise.race([failure, wait(PATIENCE_MS)]))
+  if (!current() || !hasPendingCloudChanges()) return current()
+  const consequence = isLost ? '它们会丢失，因为这台设备也没有空间保存' : '它们会留在这台设备上，等你下次在这里登录时再发送'
   const sheet = openDialog(
     '还有内容没有发送',
-    html`<p class="note">${whatWaits().join('、')}还没有发送：现在退出，它们会留在这台设备上，等你下次在这里登录时再发送。</p>
+    html`<p class="note">${whatWaits().join('、')}还没有发送：现在退出，${consequence}。</p>
       <p class="note">不选择的话，半分钟后会自动退出。</p>
       <div class="actions">
         <button class="button secondary" type="button" data-action="modal-close">取消</button>

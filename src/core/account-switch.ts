@@ -7,17 +7,20 @@ import { queueWebLearningWrite } from './store/persist.ts'
 import { reconcileWithStore } from './store/reconcile.ts'
 import { holdSavedCopy, savedState, withoutLearningRows } from './store/save.ts'
 
-/** Puts what only the page holds of the account into its learning store, from where the next sign-in takes it back. */
-function storeLeavingAccount() {
+/** Puts what only the page holds of the account into its learning store, from where the next sign-in takes it back. Fails without room. */
+export function storeAccount(): Promise<unknown> {
   const ownerId = learningStoreOwnerId()
-  if (!ownerId || !webLearningStoreAvailable()) return
   const leaving = { ...savedState(), ui: { ...state.ui } }
-  const stored = queueWebLearningWrite(async () => {
+  return queueWebLearningWrite(async () => {
     const { state: kept, changes } = reconcileWithStore(leaving, await hydrate(ownerId))
     await mergeSnapshot(ownerId, { ...changes, runtime: withoutLearningRows(kept) })
   })
+}
+
+function storeLeavingAccount() {
+  if (!learningStoreOwnerId() || !webLearningStoreAvailable()) return
   // Should the page be closed before that, the next one finds the account's copy and stores it.
-  holdSavedCopy(stored)
+  holdSavedCopy(storeAccount())
 }
 
 /**

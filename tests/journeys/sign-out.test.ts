@@ -120,3 +120,19 @@ test('a page that is closed while somebody signs out shows their account to nobo
   await page.reload()
   await signIn(page, ann)
 })
+
+test('who would lose something by signing out is told so', async () => {
+  const page = await site.open({ ...DESKTOP, account: await makeAccount() })
+  await button(page, '新学').waitFor()
+  await followLine(page)
+  line = 'dead'
+  await page.evaluate(() => {
+    IDBObjectStore.prototype.put = () => {
+      throw new DOMException('full', 'QuotaExceededError')
+    }
+  })
+  await goTo(page, 'me')
+  await page.getByRole('radio', { name: '英音' }).click()
+  await button(page, '退出登录').click()
+  await page.getByText('设置还没有发送：现在退出，它们会丢失').waitFor()
+})
