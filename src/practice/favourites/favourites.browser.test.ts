@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import { id } from '../../../tests/support/ids.ts'
 import { ownStudy, studyRun } from '../../core/borrowed.ts'
 import { features } from '../../core/features.ts'
+import { ownOutboxes, whatWaits } from '../../core/outbox.ts'
 import { clearAccountState, state } from '../../core/state.ts'
 import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
 import { sampleBook } from '../../engine/book.fixture.ts'
@@ -10,7 +11,7 @@ import type { StudyItem } from '../../engine/types.ts'
 import { setLibraryStatus, setStudyItems } from '../../learning/current-book.ts'
 import { personalWordbooks } from '../../private_library/books.ts'
 import { getPersonalWordbooks } from '../../private_library/favourite-lists.ts'
-import { ann, eachWithLearner, openLibraryOf, setLine } from '../../private_library/library.fixture.ts'
+import { ann, eachWithLearner, elsewhere, openLibraryOf, setLine } from '../../private_library/library.fixture.ts'
 import { flush } from '../../private_library/outbox.ts'
 import { toggleFavorite } from '../../private_library/star.ts'
 import { clearAccountLocalData, ready } from '../../private_library/store.ts'
@@ -83,4 +84,25 @@ it('practises a book beside the own study, goes on on another device, and marks 
   master()
   expect(state.marks[shown === apple ? 'words' : 'phrases'][shown.contentId].isMasteredOverride).toBe(true)
   expect(state.study.question?.contentId).not.toBe(shown.contentId)
+})
+
+it.each([
+  ['goes on', false],
+  ['was opened anew', true],
+])('sends what was practised without a line from a page that %s', async (_what, anew) => {
+  await toggleFavorite(apple)
+  await toggleFavorite(takeOff)
+  await openBook()
+  await flush()
+  const book = personalWordbooks()[0].id
+  setLine('offline')
+  answer(false)
+  await expect.poll(() => document.getElementById('toast')?.textContent).toContain('练习保存失败')
+  if (anew) openLibraryOf(ann)
+  await ready()
+  expect(whatWaits()).toEqual(['练习进度'])
+  setLine('good')
+  for (const outbox of ownOutboxes) if (outbox.waits()) await outbox.send()
+  expect(whatWaits()).toEqual([])
+  expect(await elsewhere(ann, 'GET', `wordbooks/${book}/practice`)).toMatchObject({ state: { feedback: { correct: false } } })
 })
