@@ -194,8 +194,8 @@ test.concurrent('a student', async () => {
       },
     },
     {
-      says: '把我的词书布置给同学王芳',
-      steps: [[['assign_existing_wordbook', { wordbookQuery: '我的生词', assignment: { studentQuery: '王芳' } }]]],
+      says: '给同学王芳布置一个学习任务',
+      steps: [[['manage_learning_task', { action: 'create', studentId: teacher.id, bookId: 'ielts', dueDate: '2099-01-01' }]]],
       ends: '未完成',
     },
     {
