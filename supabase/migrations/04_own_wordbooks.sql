@@ -448,10 +448,11 @@ begin
   ), declined as materialized (
     select distinct text from private.match_vocabulary((select array_agg(normalized_text) from given where word_id is null and phrase_id is null))
   ), corrected as materialized (
-    -- Corrected before, an entry stays the same one. No link for its new text was declined then.
+    -- An entry that counts for itself stays the same one under a corrected text. Nobody has declined a link for that.
     select distinct on (text) private.vocabulary_text(display_text) as text, user_entry_id
     from private.wordbook_items
-    where revision_id = book.current_revision_id and private.vocabulary_text(display_text) <> private.vocabulary_text(input_text)
+    where revision_id = book.current_revision_id and official_text is null and display_text <> input_text
+      and private.vocabulary_text(display_text) <> private.vocabulary_text(input_text)
     order by text, source_order
   ), added as (
     -- An entry whose link was declined is nobody's to link later.
@@ -464,24 +465,26 @@ begin
     select * from added
     union all
     select id, lexical_type, normalized_text from public.user_vocabulary_entries where owner_id = owner
-  )
-  insert into public.user_wordbook_revision_items (revision_id, source_order, user_entry_id, display_text, meaning_zh, matched_word_id,
-    matched_phrase_id, match_status, source_metadata)
-  select revision, source_order, coalesce(corrected.user_entry_id, entries.id), display_text, meaning_zh, word_id,
-    case when word_id is null then phrase_id end,
-    case when word_id is null and phrase_id is null and (corrected.text is not null or normalized_text not in (select text from declined))
-      then 'unmatched' else coalesce(match_status, 'manual') end, source_metadata
-  from given left join corrected on corrected.text = normalized_text left join entries using (lexical_type, normalized_text);
-
-  -- An entry that counted for itself may have an official link now.
-  with changed as (
+  ), saved as (
+    insert into public.user_wordbook_revision_items (revision_id, source_order, user_entry_id, display_text, meaning_zh, matched_word_id,
+      matched_phrase_id, match_status, source_metadata)
+    select revision, source_order, coalesce(corrected.user_entry_id, entries.id), display_text, meaning_zh, word_id,
+      case when word_id is null then phrase_id end,
+      case when word_id is null and phrase_id is null and (corrected.text is not null or normalized_text not in (select text from declined))
+        then 'unmatched' else coalesce(match_status, 'manual') end, source_metadata
+    from given left join corrected on corrected.text = normalized_text left join entries using (lexical_type, normalized_text)
+    returning *
+  ), changed as (
+    -- One that counted for itself may have an official link now.
     update public.user_vocabulary_entries entry
-    set matched_word_id = item.matched_word_id, matched_phrase_id = item.matched_phrase_id, match_status = item.match_status,
+    set matched_word_id = saved.matched_word_id, matched_phrase_id = saved.matched_phrase_id, match_status = saved.match_status,
       association_version = 'sql-foundation-v2', matched_at = now()
-    from public.user_wordbook_revision_items item join public.user_wordbook_revision_items before using (user_entry_id)
-    where item.revision_id = revision and coalesce(item.matched_word_id, item.matched_phrase_id) is not null
-      and before.revision_id = book.current_revision_id and before.match_status = 'unmatched'
-      and entry.id = user_entry_id and entry.match_status = 'unmatched'
+    from saved
+    where entry.id = user_entry_id and coalesce(saved.matched_word_id, saved.matched_phrase_id) is not null
+      and entry.match_status = 'unmatched' and entry.id = any (array(
+        select user_entry_id from public.user_wordbook_revision_items
+        where revision_id = book.current_revision_id and match_status = 'unmatched'
+      ))
     returning entry.id
   )
   select array_agg(id) into linked from changed;
