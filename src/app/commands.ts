@@ -2,6 +2,7 @@ import { type Command, match } from '../core/commands.ts'
 import { toast } from '../core/page/display.ts'
 import { showGuestLoginPrompt } from '../core/page/gate.ts'
 import { markBusy, waitForStartupClick } from '../core/page/startup.ts'
+import { noteHeard } from '../core/patch.ts'
 import { latest, pinPage } from '../core/pin.ts'
 import { enterRoom, openedRoom, type RoomName, rowsOf } from '../core/rooms.ts'
 import { isGuestMode } from '../core/routes.ts'
@@ -52,6 +53,7 @@ export const handleChange = (event: Event) => run(rowsOf('changes'), event)
 
 function run(commands: readonly Command[], event: Event) {
   const found = match(commands, event)
+  if (found) noteHeard(found.element)
   return found?.command.run(found.element, event)
 }
 

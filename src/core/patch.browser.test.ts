@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { html } from './markup.ts'
-import { patch } from './patch.ts'
+import { noteHeard, patch } from './patch.ts'
 
 test('what stays on the page stays the same element, with all that somebody does with it', () => {
   const page = document.body.appendChild(document.createElement('main'))
@@ -26,4 +26,33 @@ test('what stays on the page stays the same element, with all that somebody does
   }
   patch(page, rowsOf('ac'))
   expect([button.isConnected, page.querySelectorAll('input:checked').length]).toEqual([false, 0])
+})
+
+test('what was typed stays until the page writes something else, or has heard of it', () => {
+  const page = document.body.appendChild(document.createElement('main'))
+  const draw = (text: string, choice: string, ticked: boolean) =>
+    patch(
+      page,
+      html`<input value="${text}"><textarea>${text}</textarea><input type="checkbox" ${ticked && 'checked'}>
+        <select>${['a', 'b', 'c'].map(value => html`<option value="${value}" ${value === choice && 'selected'}>${value}</option>`)}</select>`,
+    )
+  draw('', 'a', false)
+  const [line, block, box, list] = page.children as unknown as [HTMLInputElement, HTMLTextAreaElement, HTMLInputElement, HTMLSelectElement]
+  const holds = () => [line.value, block.value, box.checked, list.value]
+  const fill = (text: string, choice: string, ticked: boolean) => {
+    line.value = block.value = text
+    list.value = choice
+    box.checked = ticked
+  }
+  fill('typed', 'b', true)
+  draw('', 'a', false)
+  expect(holds()).toEqual(['typed', 'typed', true, 'b'])
+  draw('new', 'c', true)
+  expect(holds()).toEqual(['new', 'new', true, 'c'])
+  fill('typed', 'a', false)
+  for (const field of page.children) noteHeard(field)
+  draw('typed', 'a', false)
+  expect(holds()).toEqual(['typed', 'typed', false, 'a'])
+  draw('new', 'c', true)
+  expect(holds(), 'the page has thought better of it').toEqual(['new', 'new', true, 'c'])
 })

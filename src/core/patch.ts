@@ -44,13 +44,13 @@ function asDrawn(work: () => unknown) {
 
 // Which elements are the same
 
-/** What an element is, and which one, if it says so. Its state stands in classes and `aria-`: it changes with them, and stays what it is. */
+/** What an element is, and which one, if it says so. With `data-open` and the like, which have no value, it only says how it is. */
 export function kindOf(node: Node) {
   let kind = node.nodeName
   if (!(node instanceof Element)) return kind
-  for (const name of node.getAttributeNames()) {
+  for (const { name, value } of node.attributes) {
     const tells = name === 'id' || name === 'name' || name.startsWith('data-') || (name === 'value' && node.matches(`option, ${BOX}`))
-    if (tells) kind += ` ${name}=${node.getAttribute(name)}`
+    if (tells && value) kind += ` ${name}=${value}`
   }
   return kind
 }
@@ -131,35 +131,49 @@ function change(old: ChildNode, next: Node) {
   settle?.()
 }
 
-type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
-const isField = (element: Element): element is Field => element.matches('input, textarea, select')
+// What stands in a field: until the page has heard of it, it is the reader's
 
-/** The value that the page wrote into a field; of a box, whether it is ticked. */
+type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
+const isField = (element: Element): element is Field => element.matches('input:not([type="file"]), textarea, select')
+const isBox = (field: Field): field is HTMLInputElement => field.matches(BOX)
+
+/** A box holds whether it is ticked. */
+const heldBy = (field: Field) => (isBox(field) ? field.checked : field.value)
+
+/** What the page wrote into a field. */
 function written(field: Field) {
   if (field instanceof HTMLSelectElement) return [...field.options].find(option => option.defaultSelected)?.value ?? ''
-  return field.matches(BOX) ? (field as HTMLInputElement).defaultChecked : field.defaultValue
+  return isBox(field) ? field.defaultChecked : field.defaultValue
 }
 
-/**
- * Call it before a field changes, and its result after: what was typed or chosen stays, unless the page writes another value now. So a page
- * that takes a value over is drawn with it, or the value from before could not come back.
- */
+/** The page hears what was typed or chosen: from then on a field holds what the page writes. */
+export function noteHeard(field: Element) {
+  if (!isField(field)) return
+  if (field instanceof HTMLSelectElement) for (const option of field.options) option.defaultSelected = option.selected
+  else if (isBox(field)) field.defaultChecked = field.checked
+  else field.defaultValue = field.value
+}
+
+/** Call it before a field changes, and its result after: what was typed or chosen stays, unless the page writes something else now. */
 function keepTyped(field: Field) {
-  const [typed, before] = [field.value, written(field)]
+  const [typed, before] = [heldBy(field), written(field)]
   return () => {
     const now = written(field)
-    if (field instanceof HTMLSelectElement) {
-      field.value = now === before ? typed : String(now)
-      if (field.selectedIndex < 0) field.selectedIndex = 0
-    } else if (now === before) return
-    else if (typeof now === 'boolean') (field as HTMLInputElement).checked = now
-    else if (field.value !== now) {
-      const { selectionStart, selectionEnd } = field
-      field.value = now
-      if (field !== document.activeElement) return
-      if (selectionStart !== null) field.setSelectionRange(selectionStart, selectionEnd)
-      // A field for numbers doesn't tell what is marked in it: what is typed next takes the place of all.
-      else field.select()
-    }
+    const wanted = now === before ? typed : now
+    if (heldBy(field) !== wanted) fill(field, wanted)
+    // What was chosen is no longer offered.
+    if (field instanceof HTMLSelectElement && field.selectedIndex < 0) field.selectedIndex = 0
+  }
+}
+
+function fill(field: Field, wanted: string | boolean) {
+  if (typeof wanted === 'boolean') (field as HTMLInputElement).checked = wanted
+  else if (field !== document.activeElement || field instanceof HTMLSelectElement) field.value = wanted
+  else {
+    const { selectionStart, selectionEnd } = field
+    field.value = wanted
+    if (selectionStart !== null) field.setSelectionRange(selectionStart, selectionEnd)
+    // A field for numbers doesn't tell what is marked in it: what is typed next takes the place of all.
+    else field.select()
   }
 }

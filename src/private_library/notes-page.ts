@@ -169,8 +169,6 @@ function open(note: WordNote | null) {
   if (editor && !editor.loaded) fillNote(editor, { ...note, known: true, queued: false, offline: false })
   const detail = root.querySelector<HTMLElement>('.detail-side')!
   if (note) place = window.scrollY
-  // It is the same page, in another state.
-  root.toggleAttribute('data-detail', note !== null)
   refresh()
   if (editor) void loadNote(editor)
   if (isWide()) return detail.focus({ preventScroll: true })

@@ -266,10 +266,8 @@ export const clicks: Command[] = [
 export const changes: Command[] = [
   {
     on: '[data-report-date]',
-    run(field) {
-      const { value } = field as HTMLInputElement
-      if (value && typing !== field) chooseDay(value)
-    },
+    when: field => typing !== field && (field as HTMLInputElement).value !== '',
+    run: field => chooseDay((field as HTMLInputElement).value),
   },
 ]
 export const inputs: Command[] = [{ on: '#reportNoteForm textarea', run: field => noteTyped(field as HTMLTextAreaElement) }]

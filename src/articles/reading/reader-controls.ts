@@ -40,12 +40,7 @@ export function speechButtonMarkup(): Markup {
 function drawControls() {
   applyFontScale()
   const tools = content().querySelector('.reading .tools')
-  if (!tools) return
-  patch(tools, speechButtonMarkup())
-  // Once they were moved, a slider and a choice no longer follow the page.
-  const { articleReadingRate: rate, articleReadingFontScale: scale } = state.settings
-  ;(tools.querySelector('[data-reader-font-scale]') as HTMLInputElement).value = String(Math.round(scale * 100))
-  ;(tools.querySelector('[data-reader-rate]') as HTMLSelectElement).value = String(rate)
+  if (tools) patch(tools, speechButtonMarkup())
 }
 
 // Size

@@ -110,7 +110,7 @@ export function statusMarkup(snapshot: Snapshot | null, { quota, restoring, rest
 
 // Where the user writes
 
-interface Writing extends Pick<Composer, 'attachments' | 'reading' | 'editing'> {
+interface Writing extends Pick<Composer, 'text' | 'attachments' | 'reading' | 'editing'> {
   /** Files that the conversation has already. */
   kept: Snapshot['attachments']
   hint: string
@@ -120,8 +120,9 @@ interface Writing extends Pick<Composer, 'attachments' | 'reading' | 'editing'> 
   removing: boolean
 }
 
-export const composerMarkup = ({ attachments, reading, editing, kept, hint, busy, ready, removing }: Writing): Markup =>
-  html`<textarea name="instruction" rows="3" maxlength="16000" aria-label="指令" placeholder="${hint}"></textarea><div class="files" ${
+export const composerMarkup = ({ text, attachments, reading, editing, kept, hint, busy, ready, removing }: Writing): Markup =>
+  html`<textarea name="instruction" rows="3" maxlength="16000" aria-label="指令" placeholder="${hint}">
+${text}</textarea><div class="files" ${
     !kept.length && !attachments.length && !reading && html`hidden`
   }>${kept.length > 0 && attachmentCards(kept, 'retained', { removing })}${attachments.length > 0 && attachmentCards(attachments, 'draft', { removing })}${
     reading && html`<span class="file" role="status"><i class="spinner"></i>正在读取附件…</span>`

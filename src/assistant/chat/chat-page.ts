@@ -193,7 +193,7 @@ export const canSend = ({ text, reading } = composer()) => text.trim() !== '' &&
 
 function drawComposer(snapshot: Snapshot | null, busy: boolean) {
   const form = part<HTMLFormElement>('.composer')!
-  const { text, editing } = composer()
+  const { editing } = composer()
   const folder = !snapshot && chosenFolder()
   const hint = snapshot?.status === 'waiting' ? '补充信息或继续说明要求' : folder ? `在「${folder.title}」中输入指令` : '输入指令'
   form.classList.toggle('editing', Boolean(editing))
@@ -201,9 +201,7 @@ function drawComposer(snapshot: Snapshot | null, busy: boolean) {
     form,
     composerMarkup({ ...composer(), kept: snapshot?.attachments ?? [], hint, busy, ready: canSend(), removing: isHeld('removing') }),
   )
-  const field = instructionField()!
-  if (field.value !== text) field.value = text
-  fitText(field)
+  fitText(instructionField()!)
 }
 
 /** What is typed is kept for the conversation; of the page only the button hangs on it. */

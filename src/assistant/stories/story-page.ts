@@ -196,6 +196,11 @@ export const storyPageCommands: Command[] = [
   },
 ]
 export const storyInputs: Command[] = [
-  { on: '#aiStoryWords', run: box => keepDraft(STORY_DRAFT, isGuestMode() ? '' : (box as HTMLTextAreaElement).value) },
+  {
+    on: '#aiStoryWords',
+    when: () => !isGuestMode(),
+    // Also that it was emptied: the words from before don't come back.
+    run: box => keepDraft(STORY_DRAFT, (box as HTMLTextAreaElement).value || '\n'),
+  },
 ]
 export const storySubmits: Command<SubmitEvent>[] = [{ on: '#aiStoryForm', run: submit }]

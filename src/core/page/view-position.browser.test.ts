@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { cdp } from 'vitest/browser'
 import { drawPage, html, put } from '../markup.ts'
 import { openTestPage } from '../page.fixture.ts'
+import { noteHeard } from '../patch.ts'
 import { clearAccountState, state } from '../state.ts'
 import { handleNavigationBack, navigateTo } from './navigate.ts'
 import { render } from './render.ts'
@@ -99,8 +100,8 @@ test('a word that an input method is putting together is not broken off', async 
   field('search').focus()
   for (const text of ['n', 'ni', 'nih', '你好']) {
     await cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
-    // The page may know by now what is typed.
-    if (text === 'nih') state.quick.search = text
+    state.quick.search = text
+    noteHeard(field('search'))
     rows += 1
     render()
   }

@@ -108,16 +108,13 @@ function draw() {
   // On a phone the keyboard would hide what is asked.
   if (opens && matchMedia('(pointer: fine)').matches) setTimeout(() => !dialogOpen() && answerField()?.focus({ preventScroll: true }))
   scheduleStudyWordFit()
-  const field = answerField()
-  if (!field) return
-  if (field.value !== progress.answer) field.value = progress.answer
-  sayOnce()
+  if (answerField()) sayOnce()
 }
 
 const answerField = () => content().querySelector<HTMLInputElement>('.spelling .answer input')
 
 function questionMarkup({ progress, run, settings, alike }: Spelling, item: StudyItem): Markup {
-  const { index, queue, result, reviewing, correct, answered, reviewCorrect, reviewAnswered } = progress
+  const { index, queue, answer, result, reviewing, correct, answered, reviewCorrect, reviewAnswered } = progress
   const done = Math.round(((index + Number(result !== null)) / queue.length) * 100)
   const next = leadsToMistakes(progress) ? '进入错词复习' : isLast(progress) ? '查看本轮结果' : '下一题'
   const score = reviewing ? ['复习答对', reviewCorrect, '已复习', reviewAnswered] : ['本轮答对', correct, '已作答', answered]
@@ -133,7 +130,7 @@ function questionMarkup({ progress, run, settings, alike }: Spelling, item: Stud
   <div class="question">
     <form class="answer" novalidate>
       <input class="field${result && (result.correct ? ' correct' : ' wrong')}" lang="en" aria-label="英文拼写" placeholder="在这里输入单词或词组" autocomplete="off"
-        autocapitalize="off" autocorrect="off" spellcheck="false" inputmode="text" enterkeyhint="done" maxlength="300" ${result && html`readonly`}>
+        autocapitalize="off" autocorrect="off" spellcheck="false" inputmode="text" enterkeyhint="done" maxlength="300" value="${answer}" ${result && html`readonly`}>
       <button class="button primary wide">${result ? next : '提交答案'}</button>
     </form>
     ${
