@@ -1,11 +1,11 @@
-import { state } from '../core/state.ts'
+import { draftOf, keepDraft } from '../core/drafts.ts'
 import { change } from '../engine/change.ts'
 import { LONGEST_NOTE, noteLength, saveWordNote, type WordNoteResult } from './notes.ts'
 import type { SavedNote } from './records.ts'
 import { favoriteLibraryItem, type Keepable, type LibraryItem, targetKey } from './target.ts'
 
 /**
- * The text in a note's editor, next to the note as it is saved. What isn't saved stays in the tab, also when it is loaded anew; both
+ * The text in a note's editor, next to the note as it is saved. What isn't saved is kept as other texts are that somebody is writing; both
  * editors of a note share it.
  */
 export interface NoteDraft {
@@ -25,28 +25,19 @@ export interface NoteDraft {
 export const isUnsaved = ({ text, baseText }: NoteDraft) => text !== baseText
 export const isTooLong = ({ text }: NoteDraft) => noteLength(text) > LONGEST_NOTE
 
-const keyOf = (item: Keepable) => `quillora-word-note-draft:${state.cloudProfile?.id ?? ''}|${targetKey(item)}`
+const draftName = (item: Keepable) => `note-${targetKey(item)}`
 
-/** What the tab has of an item's note. The note itself comes with `takeNote`. */
+/** What was left of an item's note. The note itself comes with `takeNote`. */
 export function openDraft(source: Keepable): NoteDraft {
   const item = favoriteLibraryItem(source)
   const empty = { text: '', baseText: '', version: null }
-  let kept: Partial<NoteDraft> = {}
-  try {
-    kept = JSON.parse(sessionStorage.getItem(keyOf(item)) ?? '{}') ?? {}
-  } catch {
-    // Without storage the text lasts as long as the page.
-  }
-  const { text, baseText, version } = { ...empty, ...kept }
+  const { text, baseText, version } = { ...empty, ...JSON.parse(draftOf(draftName(item)) || '{}') }
   return { item, text, baseText, version, remote: null, queued: false, offline: false, error: '' }
 }
 
 function keep(draft: NoteDraft) {
-  const { item, text, baseText, version } = draft
-  try {
-    if (isUnsaved(draft) || draft.remote) sessionStorage.setItem(keyOf(item), JSON.stringify({ text, baseText, version }))
-    else sessionStorage.removeItem(keyOf(item))
-  } catch {}
+  const { item, text, baseText, version, remote } = draft
+  keepDraft(draftName(item), isUnsaved(draft) || remote ? JSON.stringify({ text, baseText, version }) : '')
 }
 
 export function writeDraft(draft: NoteDraft, text: string) {
