@@ -138,7 +138,6 @@ export const statusEvent = {
 /** One day's statistics. */
 export const studyDaily = {
   study_date: '',
-  /** What the learner has planned for every book. */
   target_new: 0,
   /** What the day asked for, in whatever books; null as long as nobody has told. */
   asked_new: null as number | null,
@@ -157,8 +156,9 @@ export const studyDaily = {
   phrase_total_actions: 0,
   phrase_correct_answers: 0,
   phrase_wrong_answers: 0,
-  /** When the learner last changed the target. */
+  /** When the learner last changed the target, and in which book; null for all of them. */
   planned_at: time,
+  planned_for: text,
   updated_at: time,
 }
 export type StudyDailyRow = typeof studyDaily

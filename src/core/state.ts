@@ -1,6 +1,7 @@
 import type { HomeFirstFrame } from '../account/home.ts'
 import type { Profile } from '../cloud/rows.ts'
 import type { CoachingOverview } from '../cloud/teaching/coaching.ts'
+import type { WordbookAssignment } from '../cloud/wordbooks.ts'
 import type { DictationDraft } from '../dictation/draft.ts'
 import { change } from '../engine/change.ts'
 import type { DailyActivityRecord } from '../engine/daily-sync.ts'
@@ -14,7 +15,6 @@ import type {
   StudyQuestion,
   StudySession,
 } from '../engine/types.ts'
-import type { ActiveAssignment } from '../learning/assignment.ts'
 import type { SavedTrainingSettings } from '../practice/audio/training.ts'
 import type { PausedClock, VocabularyTest } from '../practice/vocabulary/running.ts'
 import type { LearningTask } from '../study/learning-task.ts'
@@ -78,7 +78,7 @@ const accountDefaults = () => ({
     activeUserOwnerId: null as string | null,
     activeUserWordbookSourceOwnerId: null as string | null,
     activeUserWordbookAudience: null as 'personal' | 'teacher' | null,
-    activeUserAssignment: null as ActiveAssignment | null,
+    activeUserAssignment: null as WordbookAssignment | null,
   },
   study: {
     filter: 'new' as StudyMode,

@@ -45,6 +45,8 @@ export interface DailyActivityRecord extends DayCounts {
   plannedAt?: number
   /** The target that was planned then. */
   plannedTarget?: number
+  /** The code of the book for which; without one it is what the settings said. */
+  plannedFor?: string
   /** How many new items the day asked for when it was last sent. */
   asked?: number
   wordbookStudySeconds?: BookTimes
@@ -207,7 +209,7 @@ function recordFromRow(row: RemoteDailyRow, local: DailyActivityRecord | null, u
     wordbookStudySeconds: local?.wordbookStudySeconds ?? {},
     syncV1: local?.syncV1,
     ...(local?.gone && { gone: local.gone }),
-    ...(local?.plannedAt && { plannedAt: local.plannedAt, plannedTarget: local.plannedTarget }),
+    ...(local?.plannedAt && { plannedAt: local.plannedAt, plannedTarget: local.plannedTarget, plannedFor: local.plannedFor }),
     asked: row.asked_new ?? local?.asked,
     updatedAt,
   }

@@ -4,12 +4,6 @@ import type { StudyDay } from '../engine/types.ts'
 import { hasActiveUserWordbookStudy } from './current-book.ts'
 import { currentStudyDay } from './study-day.ts'
 
-/** The assignment of the book in study, with what the learner planned for one day beyond it. */
-export interface ActiveAssignment extends WordbookAssignment {
-  localTargetDay?: StudyDay
-  localTarget?: number
-}
-
 /** How it stands with a task: also that of an official book has such states. */
 export type TaskPhase = 'planned' | 'running' | 'completed' | 'overdue' | 'ended' | 'cancelled' | 'invalid'
 
@@ -53,7 +47,7 @@ export function wordbookAssignmentState(
 }
 
 /** The assignment that decides today's task: that of the book in study, while it runs. */
-export function activeUserWordbookAssignment(day: StudyDay = currentStudyDay()): ActiveAssignment | null {
+export function activeUserWordbookAssignment(day: StudyDay = currentStudyDay()): WordbookAssignment | null {
   const { activeUserAssignment: assignment, activeUserRevisionId } = state.library
   if (!assignment || !hasActiveUserWordbookStudy()) return null
   const own = assignment.student_id === state.cloudProfile?.id && assignment.revision_id === activeUserRevisionId

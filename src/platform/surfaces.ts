@@ -12,10 +12,10 @@ import { contentVersionOf, currentBookCode, hasActiveUserWordbookStudy, libraryS
 import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../learning/item-content.ts'
 import { allDueProgressEntries } from '../learning/lists.ts'
 import type { ProgressEntryRecord } from '../learning/progress.ts'
-import { progressRecordsInSteps } from '../learning/roster.ts'
+import { currentRecords, progressRecordsInSteps } from '../learning/roster.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { hydrateProgressStudyItems } from '../study/content/hydrate.ts'
-import { newToday } from '../study/plan/today.ts'
+import { newInAllBooks, newToday } from '../study/plan/today.ts'
 import { fingerprintFrom, fingerprintText, type LearningSurfaceRow, learningSurfaceQueue, NO_ROWS } from './surface-rows.ts'
 
 /**
@@ -197,8 +197,9 @@ async function bringContent(entries: readonly ProgressEntryRecord[]) {
 async function todaysQueues(quiet: () => Promise<boolean>) {
   await progressRecordsInSteps(quiet)
   if (!(await quiet())) return null
+  const day = processedStudyDay()
   const due = allDueProgressEntries()
-  const learned = newToday()
+  const learned = newToday(day, currentRecords(day))
   const reviews = due.slice(0, MOST_REVIEWS)
   await bringContent([...reviews, ...learned])
   if (!(await quiet())) return null
@@ -209,10 +210,10 @@ async function todaysQueues(quiet: () => Promise<boolean>) {
   return {
     schemaVersion: 1,
     userId: signedInId(),
-    studyDay: processedStudyDay(),
+    studyDay: day,
     generatedAt: Date.now(),
     dueCount: due.length,
-    todayLearnedCount: learned.length,
+    todayLearnedCount: newInAllBooks(),
     queueLabel: '今日待复习',
     items,
     queues: { today_learned, today_review: items },

@@ -90,9 +90,9 @@ export async function refreshTaskContext(found: FoundTask, catalogue?: Promise<u
   const task = normalizedProfileRole() === 'student' ? found : null
   state.ui.learningTask = task && { ...task, takenUp: before?.id === task.id ? before.takenUp : '' }
   // What the learner had planned for today gives way to a task that came later, and goes with one that was ended.
-  const planned = state.dailyPlans[day] ? (readDailyRecord(day).plannedAt ?? 0) : Number.POSITIVE_INFINITY
-  if (task && task.id !== before?.id && planned < Date.parse(task.created_at)) planDay(task.daily_new_words)
-  if (!task && before && before.due_date >= day && planned < Number.POSITIVE_INFINITY) planDay(state.settings.dailyNew)
+  const { plannedAt = 0, plannedFor } = readDailyRecord(day)
+  const givesWay = task ? task.id !== before?.id && plannedAt < Date.parse(task.created_at) : before && before.due_date >= day
+  if (plannedFor && givesWay) planDay(state.settings.dailyNew)
   saveState()
   const current = pinAccount()
   await catalogue

@@ -181,7 +181,7 @@ test('an assigned book decides the day while its task runs, and goes when the te
   setGlobalDailyTarget(50)
   expect([words(), todayTarget(), newToday().length, state.dailyPlans]).toEqual([['zyx', 'wvu'], 2, 0, {}])
   setTodayTarget(12)
-  expect([todayTarget(), state.dailyPlans]).toEqual([12, {}])
+  expect(todayTarget()).toBe(12)
 
   // An expired login says nothing about the book.
   const refused = vi.spyOn(cloud, 'rest').mockRejectedValue(Object.assign(new Error('JWT expired'), { status: 401 }))
@@ -198,6 +198,7 @@ test('an assigned book decides the day while its task runs, and goes when the te
   await vi.waitFor(() => expect(document.getElementById('toast')?.textContent).toBe('任务已取消'))
   await updating
   expect([hasActiveUserWordbookStudy(), WORDS[0].bookCode, libraryStatus]).toEqual([false, 'ielts', 'ready'])
+  expect(todayTarget(), 'more was planned for the other book alone').toBe(50)
   expect([state.route, state.study.session], 'new words of another book were not asked for').toEqual(['home', null])
   expect(state.progress).toHaveProperty('id:elsewhere')
 })

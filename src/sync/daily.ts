@@ -54,7 +54,7 @@ function takePlan(day: StudyDay, record: DailyActivityRecord, row: Partial<PastD
   // Nobody has planned today: it follows the settings.
   if (row.planned_at === null && day === currentStudyDay()) return
   state.dailyPlans[day] = row.target_new || state.settings.dailyNew
-  if (remote) change(record, { plannedAt: remote, plannedTarget: state.dailyPlans[day] })
+  if (remote) change(record, { plannedAt: remote, plannedTarget: state.dailyPlans[day], plannedFor: row.planned_for ?? undefined })
 }
 
 /** So long the progress mostly still tells of a day, and another device may still report it. */
@@ -129,6 +129,7 @@ export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow
     fuzzy_words: stages.consolidating,
     unknown_words: stages.learning,
     planned_at: isoTime(record.plannedAt),
+    planned_for: record.plannedFor ?? null,
     updated_at: isoTime(record.updatedAt) ?? isoTime(unsentMark('daily', day)) ?? new Date().toISOString(),
   }
 }

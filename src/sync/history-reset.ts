@@ -12,7 +12,15 @@ import { replaceOwner } from '../core/store/learning-store.ts'
 import { noteHistoryArrived, queueWebLearningWrite, webStoreReady } from '../core/store/persist.ts'
 import { durableRuntimeStateSnapshot, saveState } from '../core/store/save.ts'
 import { change } from '../engine/change.ts'
-import { acknowledgeBatch, COUNTERS, type Counter, captureChanges, type DailySyncState, takeBack } from '../engine/daily-sync.ts'
+import {
+  acknowledgeBatch,
+  COUNTERS,
+  type Counter,
+  captureChanges,
+  type DailyActivityRecord,
+  type DailySyncState,
+  takeBack,
+} from '../engine/daily-sync.ts'
 import { clockAfter, getCurrentStudyDay, timestampOf } from '../engine/study-day.ts'
 import type { ContentMark, ContentType, LearningEvent, StudyDay } from '../engine/types.ts'
 import { hasActiveUserWordbookStudy } from '../learning/current-book.ts'
@@ -208,10 +216,10 @@ function putMark({ key, marker, type, id, mark }: UnsentMark, former: State['pro
 }
 
 /** A day's plan that the backend doesn't have yet. */
-function putPlan(day: StudyDay, target: number, plannedAt = 0) {
+function putPlan(day: StudyDay, target: number, { plannedAt = 0, plannedFor }: DailyActivityRecord) {
   if (plannedAt <= (state.activity[day]?.plannedAt ?? 0)) return
   const record = dailyRecord(day)
-  change(record, { plannedAt, plannedTarget: target, updatedAt: clockAfter(record.updatedAt) })
+  change(record, { plannedAt, plannedTarget: target, plannedFor, updatedAt: clockAfter(record.updatedAt) })
   state.dailyPlans[day] = target
   markUnsent('daily', day, record.updatedAt)
 }
@@ -249,7 +257,7 @@ async function rebuild(
   const known = knownAnswers(unsent)
   for (const event of unsent) replayAnswer(event, before, revisions, known.has(event))
   for (const [day, added] of growth) addGrowth(day, added, books)
-  for (const [day, { plannedAt }] of Object.entries(before.activity)) putPlan(day, before.dailyPlans[day], plannedAt)
+  for (const [day, record] of Object.entries(before.activity)) putPlan(day, before.dailyPlans[day], record)
 
   const { progress, activity, pendingSync } = state
   const snapshot = { progress, activity, outbox: pendingSync.learningEvents, runtime: durableRuntimeStateSnapshot() }

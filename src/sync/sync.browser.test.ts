@@ -30,7 +30,7 @@ import { deleteUserWordbook } from '../private_library/rich-documents.ts'
 import { persistLearningTransaction } from '../study/commit.ts'
 import { hydrateLocalLearningState } from '../study/local-state.ts'
 import { toggleManualMaster } from '../study/mastery.ts'
-import { setTodayTarget, todaysRecord, todayTarget } from '../study/plan/today.ts'
+import { newInAllBooks, setTodayTarget, todayTarget } from '../study/plan/today.ts'
 import { recordAnswer } from './answers.fixture.ts'
 import { mergeRemoteDaily, settleDay, studyDailyRow, wordStages } from './daily.ts'
 import { flushCloudSync } from './flush.ts'
@@ -464,7 +464,7 @@ it('tells what the day has asked for, and takes over only what somebody has plan
   const row = { user_id: '', study_date: day, target_new: 30, client_state_updated_at: iso(Date.now() + 1000) }
   mergeRemoteDaily([{ ...row, planned_at: null }])
   expect(todayTarget()).toBe(12)
-  mergeRemoteDaily([{ ...row, planned_at: iso(Date.now()) }])
+  mergeRemoteDaily([{ ...row, planned_at: iso(Date.now()), planned_for: 'cet4' }])
   expect(todayTarget()).toBe(30)
   // There was only something to review, and another device has told so.
   const yesterday = addStudyDays(day, -1)
@@ -489,7 +489,7 @@ it.each([
   const day = { study_date: currentStudyDay(), new_words: 3, updated_at: iso(now) }
   mergeHistoryAtOnce({ whole: true, words: [known], phrases: [], unmatched: [], times: [], marks: { words: [mark] }, days: [day] } as never)
   state.ui.lastFullSyncAt = now
-  expect([todaysRecord().newLearned, rowToSend(currentStudyDay()).new_words]).toEqual([count, count])
+  expect([newInAllBooks(), rowToSend(currentStudyDay()).new_words]).toEqual([count, count])
 })
 
 it('mixes nothing when another account signs in while records are being sent', async () => {

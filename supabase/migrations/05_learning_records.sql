@@ -345,7 +345,7 @@ create table public.study_events (
 create index study_events_user on public.study_events (user_id, occurred_at);
 
 -- Days. Several devices add to one day; `client_state_updated_at` is the clock of the newest snapshot among them, `planned_at` that
--- of the learner's last change of `target_new`, which goes for every book. `asked_new` is what the day asked for, in whatever books.
+-- of the learner's last change of `target_new`, in the book `planned_for` or in all. `asked_new` is what the day asked for, in whatever books.
 create table public.study_daily (
   user_id uuid not null references public.profiles (id) on delete cascade,
   study_date date not null,
@@ -367,6 +367,7 @@ create table public.study_daily (
   phrase_correct_answers integer not null default 0,
   phrase_wrong_answers integer not null default 0,
   planned_at timestamptz,
+  planned_for text check (char_length(planned_for) <= 100),
   client_state_updated_at timestamptz,
   updated_at timestamptz not null default now(),
   primary key (user_id, study_date)

@@ -59,6 +59,7 @@ begin
       >= (coalesce(day.planned_at, '-infinity'), coalesce(day.client_state_updated_at, '-infinity')) then
       day.target_new := private.counted(p_snapshot, 'target_new');
       day.planned_at := nullif(snapshot_planned_at, '-infinity');
+      day.planned_for := left(p_snapshot ->> 'planned_for', 100);
     end if;
     -- The totals by stage are states as well, not counts: the newest snapshot has them.
     if snapshot_at >= coalesce(day.client_state_updated_at, '-infinity') then
@@ -77,7 +78,7 @@ begin
       correct_answers = day.correct_answers, wrong_answers = day.wrong_answers, phrase_total_actions = day.phrase_total_actions,
       phrase_correct_answers = day.phrase_correct_answers, phrase_wrong_answers = day.phrase_wrong_answers, new_words = day.new_words,
       reviewed_words = day.reviewed_words, new_phrases = day.new_phrases, reviewed_phrases = day.reviewed_phrases,
-      target_new = day.target_new, asked_new = day.asked_new, planned_at = day.planned_at, mastered_words = day.mastered_words, fuzzy_words = day.fuzzy_words,
+      target_new = day.target_new, asked_new = day.asked_new, planned_at = day.planned_at, planned_for = day.planned_for, mastered_words = day.mastered_words, fuzzy_words = day.fuzzy_words,
       unknown_words = day.unknown_words, client_state_updated_at = day.client_state_updated_at
     where user_id = owner and study_date = p_study_date returning * into day;
 

@@ -12,7 +12,7 @@ const NO_PROCEDURE = 'PGRST202'
 
 /** Columns that were added together, newest first. */
 const LATER_DAILY = [
-  ['asked_new'],
+  ['asked_new', 'planned_for'],
   ['planned_at'],
   ['client_state_updated_at'],
   Object.keys(rows.studyDaily).filter(column => column.includes('phrase')),

@@ -57,8 +57,8 @@ export function mergeDailyRecords(
   stored: DailyActivityRecord,
 ): DailyActivityRecord {
   const result: DailyActivityRecord = { ...stored, ...mine, updatedAt: Math.max(mine.updatedAt || 0, stored.updatedAt || 0) }
-  const { plannedAt, plannedTarget } = (mine.plannedAt ?? 0) >= (stored.plannedAt ?? 0) ? mine : stored
-  if (plannedAt) change(result, { plannedAt, plannedTarget })
+  const { plannedAt, plannedTarget, plannedFor } = (mine.plannedAt ?? 0) >= (stored.plannedAt ?? 0) ? mine : stored
+  if (plannedAt) change(result, { plannedAt, plannedTarget, plannedFor })
   const batch = mergedBatch(base?.syncV1?.batch, mine.syncV1?.batch, stored.syncV1?.batch)
 
   for (const [count, list] of DISTINCT) {

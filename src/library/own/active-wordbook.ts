@@ -1,5 +1,5 @@
 import { AppError, errorStatus } from '../../cloud/errors.ts'
-import { getUserWordbooks, type UserWordbook } from '../../cloud/wordbooks.ts'
+import { getUserWordbooks, type UserWordbook, type WordbookAssignment } from '../../cloud/wordbooks.ts'
 import { learningCommitSettled } from '../../core/answer-lock.ts'
 import { ownStudy, studyPreviewReturnStack } from '../../core/borrowed.ts'
 import { failureText } from '../../core/failure.ts'
@@ -12,7 +12,7 @@ import { type StudyMode, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { change } from '../../engine/change.ts'
 import { sessionRemaining } from '../../engine/session.ts'
-import { type ActiveAssignment, wordbookAssignmentState } from '../../learning/assignment.ts'
+import { wordbookAssignmentState } from '../../learning/assignment.ts'
 import { BOOKS, clearActiveUserWordbookStudy, libraryStatus, setLibraryStatus } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
 import { loadLibrary } from '../book.ts'
@@ -89,20 +89,18 @@ async function refreshAssignment(current: () => boolean) {
   const assignment = books.find(isIt)?.assignment
   if (!assignment) throw denied(CANCELLED)
   if (!wordbookAssignmentState(assignment).canStudy) throw denied('任务尚未开始')
-  const { localTargetDay, localTarget } = before
-  state.library.activeUserAssignment = { ...assignment, localTargetDay, localTarget }
+  state.library.activeUserAssignment = assignment
 }
 
 /** What the teacher has given of the same book in place of what was taken back. */
-async function givenInstead(): Promise<ActiveAssignment | null> {
+async function givenInstead(): Promise<WordbookAssignment | null> {
   const { activeUserAssignment: before, activeUserWordbookId } = state.library
   const books = before ? await getUserWordbooks('assigned').catch(() => []) : []
-  const given = books.find(({ id, assignment }) => id === activeUserWordbookId && wordbookAssignmentState(assignment).canStudy)?.assignment
-  return given ? { ...given, localTargetDay: before?.localTargetDay, localTarget: before?.localTarget } : null
+  return books.find(({ id, assignment }) => id === activeUserWordbookId && wordbookAssignmentState(assignment).canStudy)?.assignment ?? null
 }
 
 /** Another revision of the book takes the place of the one in study. What was begun with that goes on. */
-async function changeRevision(next: string, activeUserAssignment: ActiveAssignment | null, current: () => boolean) {
+async function changeRevision(next: string, activeUserAssignment: WordbookAssignment | null, current: () => boolean) {
   const { activeUserWordbookId: id, activeUserRevisionId: before } = state.library
   const { record, refresh } = await loadRevision(id!, next)
   const { data } = (await refresh) ?? record

@@ -11,7 +11,7 @@ import { clockAfter, studyDaySpan } from '../../engine/study-day.ts'
 import type { StudyDay } from '../../engine/types.ts'
 import { activeUserWordbookAssignment } from '../../learning/assignment.ts'
 import { currentBookCompletionMetrics } from '../../learning/counts.ts'
-import { hasActiveUserWordbookStudy, WORDS } from '../../learning/current-book.ts'
+import { currentBookCode, hasActiveUserWordbookStudy, WORDS } from '../../learning/current-book.ts'
 import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
 import { dayItems } from '../../learning/day-items.ts'
 import { allDueProgressEntries } from '../../learning/lists.ts'
@@ -27,9 +27,9 @@ export const studiesPhrases = () => !hasActiveUserWordbookStudy() && state.libra
 
 // What was done
 
-/** The new items of the book at hand that were begun on the day or finished on it, in the order in which they were begun. */
-export function newToday(day: StudyDay = currentStudyDay()): readonly ProgressEntryRecord[] {
-  const { begun, finished } = dayItems(day, bookRecords().rows)
+/** The new items that were begun on the day or finished on it, in the order in which they were begun: of the book at hand, or of others. */
+export function newToday(day: StudyDay = currentStudyDay(), rows = bookRecords().rows): readonly ProgressEntryRecord[] {
+  const { begun, finished } = dayItems(day, rows)
   return [...begun, ...finished].sort((a, b) => (a.progress.firstStudied ?? 0) - (b.progress.firstStudied ?? 0))
 }
 
@@ -90,20 +90,22 @@ export function todaysRecord(): Readonly<DailyActivityRecord> {
   return record
 }
 
-// The target
-
-/** How many new items of a book a day asks for: as the teacher has set, and as the learner has planned beyond that. */
-export function plannedTarget(day: StudyDay = currentStudyDay()): number {
-  const assignment = activeUserWordbookAssignment(day)
-  if (!assignment) return ownTarget(day)
-  const { daily_new_words, localTargetDay, localTarget = 0 } = assignment
-  return Math.max(daily_new_words, localTargetDay === day ? localTarget : 0)
+/** How many new items today has had in all books. */
+export function newInAllBooks(): number {
+  const { newLearned, newPhrases } = todaysRecord()
+  return newLearned + newPhrases
 }
 
-function ownTarget(day: StudyDay): number {
-  const plan = state.dailyPlans[day]
-  const task = activeLearningTask(day)
-  return task ? Math.max(task.daily_new_words, plan || 0) : plan || state.settings.dailyNew
+// The target
+
+/** What a teacher asks for in the book at hand. */
+const setByTeacher = (day = currentStudyDay()) => (activeUserWordbookAssignment(day) ?? activeLearningTask(day))?.daily_new_words
+
+/** How many new items of the book at hand a day asks for: never less than a teacher does, else as the learner has planned, for this book or for all. */
+export function plannedTarget(day: StudyDay = currentStudyDay()): number {
+  const planned = readDailyRecord(day).plannedFor === currentBookCode() ? state.dailyPlans[day] : 0
+  const set = setByTeacher(day)
+  return set ? Math.max(set, planned) : planned || state.settings.dailyNew
 }
 
 /** Before the present day is told to the backend: reports hold what was learnt against what the book at hand asks, and others have brought. */
@@ -118,32 +120,25 @@ export const todayTarget = (): number => Math.max(plannedTarget(), newToday().le
 
 const targetFrom = (value: unknown, least = 1) => Math.min(MAX_TARGET, Math.max(least, Number(value) || SETTINGS.dailyNew.default))
 
-/** What a teacher has set for today. */
-const setForToday = () => activeUserWordbookAssignment() ?? activeLearningTask()
-
-/** Plans today, as typed; never less than a teacher asks for. */
+/** Plans today in the book at hand, as typed; never less than a teacher asks for. */
 export function setTodayTarget(value: unknown) {
-  const assignment = activeUserWordbookAssignment()
-  const target = targetFrom(value, setForToday()?.daily_new_words)
-  // More of the teacher's book says nothing about the learner's own ones.
-  if (assignment) change(assignment, { localTargetDay: currentStudyDay(), localTarget: target })
-  else planDay(target)
+  planDay(targetFrom(value, setByTeacher()), currentBookCode())
   saveState()
 }
 
 /** Sets what every day begins with, and today unless a teacher's task does. */
 export function setGlobalDailyTarget(value: unknown) {
   const target = targetFrom(value)
-  if (!setForToday()) planDay(target)
+  if (!setByTeacher()) planDay(target)
   saveStudyPreferenceChanges({ dailyNew: target })
 }
 
-/** Sets how much is new today, here and on the learner's other devices. */
-export function planDay(target: number) {
+/** Sets how much is new today, here and on the learner's other devices: in one book, or else as the settings say. */
+export function planDay(target: number, plannedFor?: string) {
   const day = currentStudyDay()
   state.dailyPlans[day] = target
   const record = dailyRecord(day)
-  change(record, { plannedAt: clockAfter(record.plannedAt ?? 0), plannedTarget: target })
+  change(record, { plannedAt: clockAfter(record.plannedAt ?? 0), plannedTarget: target, plannedFor })
   touchDailyRecord(day)
 }
 
@@ -196,7 +191,6 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
   const choice = todaysChoice(today)
   const [newCount, target] = [today.length, choice.length]
   const pendingNewQueue = todayNewWords(choice).length
-  const { newLearned, newPhrases } = todaysRecord()
   const reviewCompletedCount = reviewedToday(day)
   // A failed review is still due: one item.
   const reviewTarget = reviewCompletedCount + due
@@ -209,7 +203,7 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
     target,
     due,
     newCount,
-    newInAll: newLearned + newPhrases,
+    newInAll: newInAllBooks(),
     dueToday,
     overdue: due - dueToday,
     newLabel: studiesPhrases() ? '新词组' : '新词',
