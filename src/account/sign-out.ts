@@ -42,12 +42,11 @@ export async function finishSignOut() {
 }
 
 function leave() {
-  const left = hasPendingCloudChanges()
   // Nobody waits for the server to hear of it.
   void cloud.signOut()
   leaveAccount()
   saveState()
-  toast(left ? '已退出登录，没有发送的内容留在这台设备上' : '已退出登录')
+  toast('已退出登录')
 }
 
 // Whose sign-out is under way, for the next page should this one end before it
@@ -94,7 +93,7 @@ async function askWhetherToLeave(current: () => boolean): Promise<boolean> {
   )
   const isLost = Boolean(await Promise.race([failure, wait(PATIENCE_MS)]))
   if (!current() || !hasPendingCloudChanges()) return current()
-  const consequence = isLost ? '它们会丢失，因为这台设备也没有空间保存' : '它们会留在这台设备上，等你下次在这里登录时再发送'
+  const consequence = isLost ? '它们会丢失，因为这台设备也保存不了' : '它们会留在这台设备上，等你下次在这里登录时再发送'
   const sheet = openDialog(
     '还有内容没有发送',
     html`<p class="note">${whatWaits().join('、')}还没有发送：现在退出，${consequence}。</p>
