@@ -17,7 +17,7 @@ export { showDeletion } from './dialogs.ts'
 export { showMailLink } from './mail-link.ts'
 export { showEmailEditor } from './profile.ts'
 export { showAuth } from './sign-in.ts'
-export { signOut } from './sign-out.ts'
+export { finishSignOut, signOut } from './sign-out.ts'
 
 export const pages = {
   me: mePage,

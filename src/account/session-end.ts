@@ -18,6 +18,16 @@ export function leaveAccount(accessMode: 'auth' | 'guest' = 'auth') {
   render()
 }
 
+/** The learner leaves. */
+export function endSession() {
+  noteLeaving('')
+  // Nobody waits for the server to hear of it.
+  void cloud.signOut()
+  leaveAccount()
+  saveState()
+  toast('已退出登录')
+}
+
 /** The backend has ended the session: what waits goes when the account signs in here again. */
 function leaveLostSession(reason?: string) {
   const rest = hasPendingCloudChanges() ? '，未发送的内容会接着发送' : ''
@@ -37,4 +47,27 @@ export function followOtherTabs({ key }: Pick<StorageEvent, 'key'>) {
   cloud.saveSession(null)
   leaveAccount()
   toast('已退出登录')
+}
+
+// Whose sign-out is under way, for the next page should this one end before it
+
+const LEAVING_KEY = 'quillora_leaving_v1'
+
+export function noteLeaving(userId: string) {
+  try {
+    if (userId) localStorage.setItem(LEAVING_KEY, userId)
+    else localStorage.removeItem(LEAVING_KEY)
+  } catch {
+    // Without storage the session ends with the page.
+  }
+}
+
+/** Whether the account that is signed in was leaving when the last page ended. */
+export function wasLeaving(): boolean {
+  try {
+    const userId = localStorage.getItem(LEAVING_KEY)
+    return Boolean(userId) && userId === cloud.sessionUserId()
+  } catch {
+    return false
+  }
 }

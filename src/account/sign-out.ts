@@ -4,12 +4,10 @@ import type { Command } from '../core/commands.ts'
 import { html } from '../core/markup.ts'
 import { hasPendingCloudChanges, whatWaits } from '../core/outbox.ts'
 import { openDialog, pinDialog } from '../core/page/dialogs.ts'
-import { toast } from '../core/page/display.ts'
 import { markBusy } from '../core/page/startup.ts'
 import { pinAccount, singleFlight } from '../core/pin.ts'
-import { saveState } from '../core/store/save.ts'
 import { sendEverything } from '../sync/flush.ts'
-import { leaveAccount } from './session-end.ts'
+import { endSession, noteLeaving } from './session-end.ts'
 
 /** Until then the pressed button alone shows that something happens. */
 const QUIET_MS = 300
@@ -29,47 +27,16 @@ export const signOut = singleFlight(async () => {
   const current = pinAccount()
   noteLeaving(cloud.sessionUserId())
   const leaves = (await sendAll()) || (await askWhetherToLeave(current))
-  noteLeaving('')
-  if (leaves && current()) leave()
+  if (leaves && current()) endSession()
+  else noteLeaving('')
 })
 
 /** The page was closed while somebody signed out: they have left, and nobody else is to find their account open. */
 export async function finishSignOut() {
   const current = pinAccount()
   await sendAll()
-  noteLeaving('')
-  if (current()) leave()
-}
-
-function leave() {
-  // Nobody waits for the server to hear of it.
-  void cloud.signOut()
-  leaveAccount()
-  saveState()
-  toast('已退出登录')
-}
-
-// Whose sign-out is under way, for the next page should this one end before it
-
-const LEAVING_KEY = 'quillora_leaving_v1'
-
-function noteLeaving(userId: string) {
-  try {
-    if (userId) localStorage.setItem(LEAVING_KEY, userId)
-    else localStorage.removeItem(LEAVING_KEY)
-  } catch {
-    // Without storage the session ends with the page.
-  }
-}
-
-/** Whether the account that is signed in was leaving when the last page ended. */
-export function wasLeaving(): boolean {
-  try {
-    const userId = localStorage.getItem(LEAVING_KEY)
-    return Boolean(userId) && userId === cloud.sessionUserId()
-  } catch {
-    return false
-  }
+  if (current()) endSession()
+  else noteLeaving('')
 }
 
 /** True when the backend has everything. */
@@ -96,7 +63,7 @@ async function askWhetherToLeave(current: () => boolean): Promise<boolean> {
   const consequence = isLost ? '它们会丢失，因为这台设备也保存不了' : '它们会留在这台设备上，等你下次在这里登录时再发送'
   const sheet = openDialog(
     '还有内容没有发送',
-    html`<p class="note">${whatWaits().join('、')}还没有发送：现在退出，${consequence}。</p>
+    html`<p class="note">${new Intl.ListFormat('zh').format(whatWaits())}还没有发送：现在退出，${consequence}。</p>
       <p class="note">不选择的话，半分钟后会自动退出。</p>
       <div class="actions">
         <button class="button secondary" type="button" data-action="modal-close">取消</button>

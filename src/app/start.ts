@@ -1,5 +1,5 @@
 import { cachedHomeFirstFrame } from '../account/home.ts'
-import { finishSignOut, wasLeaving } from '../account/sign-out.ts'
+import { endSession, wasLeaving } from '../account/session-end.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { reconcileStartupAccount } from '../core/account-switch.ts'
 import { android, isDesktopClient } from '../core/host.ts'
@@ -83,7 +83,7 @@ async function openPage(activation: Activation) {
       activation.complete(error)
     }
   }
-  if (leaving) await finishSignOut()
+  if (leaving) await openRoom('account').then(account => account.finishSignOut(), endSession)
   if (state.cloudProfile) await hydrateLibraryFromCache()
   else if (isGuestMode()) void loadGuestLibrary()
   // The first drawing finds them counted.
