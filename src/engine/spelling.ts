@@ -26,18 +26,22 @@ export function normalizeVocabularyText(text: string): string {
   return isOtherInCapitals(shown) || shown === TAUGHT_IN_CAPITALS ? shown : shown.toLocaleLowerCase('en-US').replace(/\s+/g, ' ')
 }
 
-/** “state-of-the-art”, “twenty-one”, “old-fashioned”. */
-const COMPOUND =
-  /(?:[a-z]-(?:a|and|by|for|in|of|on|the|to|up)|(?:twen|thir|for|fif|six|seven|eigh|nine)ty|\b(?:full|long|old|part|self|well))-$/i
-/** “old-er”, “part-ner” */
-const ENDING = /^(?:ed|en|er|est|ing|ish|less|ly|ner|ness)s?\b/
+/** Words that always have a hyphen, by how they begin. */
+const COMPOUNDS = [
+  /-(?:a|and|by|for|in|of|on|the|to|up)-/,
+  /^(?:twen|thir|for|fif|six|seven|eigh|nine)ty-|^so-called/,
+  // “old-fashioned”, but “old-er”
+  /^(?:full|old|self|well)-(?!(?:ed|en|er|est|ing|ish|ishly|less|ness)s?\b)/,
+  // “hard-working” and “part-time”, but “hard-ware” and “part-ner”
+  /^(?:absent|best|cold|deep|far|first|good|half|hard|heart|high|kind|large|left|life|light|long|low|middle|narrow|near|newly|open|part|ready|right|second|short|slow|small|soft|thought|time|warm|world)-(?:[a-z]{3,}(?:ed|ing)|aged|built|class|cost|distance|known|level|made|paid|quality|range|rate|scale|speed|spoken|term|time|won|year)\b/,
+]
 
 /** What belongs between two lines where a word is divided: nothing, or the hyphen that it always has. Null where none is divided. */
 export function hyphenBetween(line: string, next: string): '' | '-' | null {
-  if (!/[A-Za-z]{2}[-\u2010\u00ad]$/.test(line) || !/^[a-z]{2}/.test(next)) return null
-  const isCompound =
-    (COMPOUND.test(line.replaceAll('\u2010', '-')) && !ENDING.test(next)) || /^(?:a|and|by|for|in|of|on|the|to|up)-[a-z]/.test(next)
-  return isCompound && !line.endsWith('\u00ad') ? '-' : ''
+  const [, begun, hyphen] = /([A-Za-z\u2010-]*[A-Za-z]{2})([-\u2010\u00ad])$/.exec(line.slice(-30)) ?? []
+  if (!begun || !/^[a-z]{2}/.test(next)) return null
+  const word = `${begun.replaceAll('\u2010', '-').toLowerCase()}-${next}`
+  return hyphen !== '\u00ad' && COMPOUNDS.some(compound => compound.test(word)) ? '-' : ''
 }
 
 /** The letters a to z of a text, in lower case. */

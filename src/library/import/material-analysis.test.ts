@@ -67,8 +67,10 @@ test('a text becomes words, whatever its layout did to it', () => {
     'cafe',
     'D',
   ])
-  const divided = 'old-\nfashioned old-\ner state-\nof-the-\nart part-\nner part-\ntime thirty-\none'
-  expect(words(divided)).toEqual(['old-fashioned', 'older', 'state-of-the-art', 'partner', 'part-time', 'thirty-one'])
+  const whole = 'old-fashioned older state-of-the-art partner part-time thirty-one so-called social hard-working hardware'
+  const divided =
+    'old-\nfashioned old-\ner state-\nof-the-\nart part-\nner part-\ntime thirty-\none so-\ncalled so-\ncial hard-\nworking hard-\nware'
+  expect(words(divided)).toEqual(whole.split(' '))
 })
 
 test('occurrences are gathered under their word, phrases first and function words last', () => {
