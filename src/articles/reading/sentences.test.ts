@@ -6,6 +6,7 @@ test('sentences end where a reader ends them, also where the browser has no rule
   const cases: [string, 'en' | 'zh', string[]][] = [
     ['Mr. Smith arrived. He sat\ndown.', 'en', ['Mr. Smith arrived.', 'He sat\ndown.']],
     ['He met Gen. Lee and J. K. Wood of the U.S. Army. Who?', 'en', ['He met Gen. Lee and J. K. Wood of the U.S. Army.', 'Who?']],
+    ['It was Leeds vs. York on Dec. 5. Who won?', 'en', ['It was Leeds vs. York on Dec. 5.', 'Who won?']],
     ['21. Who came? A. He did. B. Nobody.', 'en', ['21. Who came?', 'A. He did.', 'B. Nobody.']],
     ['他来了。她说：“走！”', 'zh', ['他来了。', '她说：“走！”']],
     ['', 'en', []],

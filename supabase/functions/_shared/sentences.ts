@@ -6,6 +6,8 @@ const NO_ENDS = [
   /(?<![A-Za-z\d_])(Mr|Mrs|Ms|Dr|Prof|Sr|Jr|St|Mt|Gen|Col|Capt|Lt|Sgt|Rev|Gov|Sen)\.(?=\s+[A-Za-z])/gi,
   // “J. Moore”, “the U.S. Army”, but neither “plan B. Then …” nor “So do I.”
   /(?<![A-Za-z\d_])([A-HJ-Z])\.(?=\s+[A-Z])(?!\s+(?:An?|And|As|At|But|For|He|Her|His|How|I|If|In|It|Its|My|No|Now|On|Or|Our|She|So|That|The|Their|Then|There|These|They|This|Those|To|We|What|When|Where|Who|Why|Yes|You|Your)\b)/g,
+  // “on Jan. 5”, “England vs. France”
+  /(?<![A-Za-z\d_])(Jan|Feb|Aug|Sept?|Oct|Nov|Dec|vs)\.(?=\s+[A-Z\d])/g,
   // “21. What …”, “A. He …”
   /(?<=(?:^|\n|[.!?]["'”’)]?\s)\s{0,3})(\d{1,3}|[A-Z])\.(?=\s+\S)/g,
 ]
