@@ -57,14 +57,18 @@ test('a bilingual text, a Windows file and a PDF of 200 pages come in through th
   const pages = Array.from({ length: 200 }, (_, i) => [
     ['A long book', 72, 800] as const,
     ...(i % 20 ? [] : [[`Chapter ${i / 20 + 1}: Part ${i / 20 + 1}`, 72, 760, 20] as const]),
-    ...Array.from({ length: 30 }, (_, line) => [`This is line ${line} of page ${i + 1}, and it`, 72, 720 - line * 16] as const),
+    ...Array.from(
+      { length: 30 },
+      (_, line) =>
+        [`this is line ${line} of page ${i + 1}, and ${(i + 1) % 20 || line < 29 ? 'it' : 'the end.'}`, 72, 720 - line * 16] as const,
+    ),
     [String(i + 1), 290, 40] as const,
   ])
   await chooseFile(page, 'A long book.pdf', 'application/pdf', Buffer.from(await pdfFile('', pages).arrayBuffer()))
   await told(page).toBe('文字已提取，可修改后保存')
   const book = await save(page)
   await book.getByText('Part 10').click()
-  await book.getByText('This is line 0 of page 181').waitFor()
+  await book.getByText('this is line 0 of page 181').waitFor()
   // One sentence over twenty pages.
   expect(await book.locator('.prose').first().locator('p').count()).toBe(1)
 })

@@ -29,12 +29,13 @@ test('a PDF comes in with its paragraphs, whatever the pages cut', async () => {
   expect({ sourceName, sourceType }).toEqual({ sourceName: 'A book.PDF', sourceType: 'text_pdf' })
   expect(text.split('\n\n')).toEqual([
     'Chapter 1: Home at Last',
-    'She opened the door and\nwent in.',
+    'She opened the door and went in.',
     'It was dark.',
     'The Lighthouse',
-    'The house was\nempty. She called.',
-    'Nobody answered, and the\nwind blew.',
-    'The end.\n(Really.)',
+    'The house was empty. She called.',
+    'Nobody answered, and the wind blew.',
+    'The end.',
+    '(Really.)',
   ])
 })
 

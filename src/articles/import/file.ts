@@ -3,7 +3,8 @@ import { AppError } from '../../cloud/errors.ts'
 import { readTextFile } from '../../core/files/open-file.ts'
 import { type ArticleLimits, importedLines, importLimits } from '../article.ts'
 import { isBilingualFormat, parseImport } from './import-text.ts'
-import { linesOf, type PdfLine, type PdfPiece, pagesText } from './pdf-text.ts'
+import type { Line } from './lines.ts'
+import { linesOf, type PdfPiece, pagesText } from './pdf-text.ts'
 
 /** The text of a file, read on the device. */
 
@@ -95,7 +96,7 @@ export async function withPdf<T>(file: Blob, work: (pdf: PDFDocumentProxy) => Pr
 
 const readPdf = (file: File, limits: ArticleLimits): Promise<string> =>
   withPdf(file, async pdf => {
-    const pages: PdfLine[][] = []
+    const pages: Line[][] = []
     let length = 0
     for (let number = 1; number <= pdf.numPages; number += 1) {
       const page = await pdf.getPage(number)

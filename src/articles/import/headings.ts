@@ -1,33 +1,8 @@
 import { AppError } from '../../cloud/errors.ts'
-import { type ArticleChapter, chapterId, type Language, plainLines, type SentencePair } from '../article.ts'
+import { type ArticleChapter, chapterId, plainLines } from '../article.ts'
+import { pairParagraphs } from './pairs.ts'
 
-/** Chapters and languages of a text that somebody brings in. */
-
-// Languages
-
-const count = (text: string, sign: RegExp) => text.match(sign)?.length ?? 0
-
-/** The language of a line or of a whole text. Names and numbers of the other one don't change it. */
-export function detectLanguage(text: string): Language | 'und' {
-  const line = text.trim()
-  let letters = 0
-  let han = 0
-  for (let i = 0; i < line.length; i += 1) {
-    const code = line.charCodeAt(i)
-    if (code >= 0x3400 && code <= 0x9fff) han += 1
-    else if ((code >= 65 && code <= 90) || (code >= 97 && code <= 122)) letters += 1
-  }
-  // How a text begins and ends says nothing of its other lines.
-  const isChineseLine = () => !line.includes('\n') && (/^[\u3400-\u9fff]/.test(line) || /[。！？]["'”’）)]*$/.test(line))
-  const isChinese = han > 0 && (han * 3 >= letters || isChineseLine())
-  return isChinese ? 'zh' : letters > 0 ? 'en' : 'und'
-}
-
-/** English words and Chinese characters. */
-export function countWords(text: string): number {
-  const composed = text.normalize('NFC')
-  return count(composed, /\p{Script=Latin}+(?:['’-]\p{Script=Latin}+)*/gu) + count(composed, /\p{Script=Han}/gu)
-}
+/** The chapters of a text that somebody brings in. */
 
 // Numbers
 
@@ -96,9 +71,6 @@ export function headingOf(text: string): Heading | null {
   if (!title) throw new AppError('章节标题不能为空，请在 ## 后填写标题', { code: 'ARTICLE_CHAPTER_TITLE_EMPTY' })
   return { title, number: numberedHeading(title)?.number ?? null, marked: true, named: true }
 }
-
-/** Of a question or an answer in an examination, or of what somebody says in a dialogue. */
-export const OPENING = /^(?:(?:\d{1,3}|[A-G])[.．、]\s*\D|[A-Z][A-Za-z]{0,15}[:：])/
 
 /** Every line that is a heading, by its position. */
 export interface Headings {
@@ -207,18 +179,6 @@ export const importedChapter = (
   paragraphPairs,
   sentenceTranslations: {},
 })
-
-/** The paragraphs of both languages side by side, if there are as many of them. */
-export function pairParagraphs(content: string, translation: string): SentencePair[] {
-  const split = (text: string) =>
-    text
-      .split(/\n+/)
-      .map(paragraph => paragraph.trim())
-      .filter(Boolean)
-  const originals = split(content)
-  const translations = split(translation)
-  return originals.length === translations.length ? originals.map((en, i) => ({ en, zh: translations[i] })) : []
-}
 
 /** The chapters of a text with those of its translation. None when it has no headings. */
 export function parse(content: string, translation = ''): ImportedChapter[] {

@@ -17,9 +17,9 @@ import { keep } from '../list.ts'
 import { openArticle } from '../reading/article-page.ts'
 import { save } from '../store.ts'
 import { isPdfName, type ReadFile, read } from './file.ts'
-import { detectLanguage } from './headings.ts'
 import { ARTICLE_IMPORT_EXAMPLE, ARTICLE_IMPORT_RULES, importPrompt } from './import-rules.ts'
 import { type ParsedArticleImport, parseImport } from './import-text.ts'
+import { detectLanguage } from './languages.ts'
 import { prepare } from './prepare.ts'
 
 /** The sheet in which a learner brings in an article: pasted, or from a file that is read on the device. */

@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest'
 import { deriveTitle } from '../article.ts'
-import { countWords, detectLanguage, parse, readNumeral } from './headings.ts'
+import { parse, readNumeral } from './headings.ts'
 import { parseImport } from './import-text.ts'
+import { countWords, detectLanguage } from './languages.ts'
 import { pagesText } from './pdf-text.ts'
 
 const lines = (...all: string[]) => all.join('\n')
 const pdfLine = (text: string, i: number, width = 5, x = 50) => ({ text, x, end: x + width * text.length, y: 700 - 14 * i, height: 10 })
+const paragraphsOf = (...pages: Parameters<typeof pagesText>[0]) => pagesText(pages).split('\n\n')
 
 test('the language of a line', () => {
   const cases = {
@@ -121,9 +123,11 @@ test('signs that nobody sees keep no text from its translation', () => {
 
 test('a Chinese sentence on a page goes on without a gap', () => {
   const page = ['第二章 他终于在天黑以前到了', '他终于在天黑以前回到了家，', '可是那时候门口没有一个人。', 'Nobody was there.']
-  expect(pagesText([page.map((text, i) => pdfLine(text, i, 10))])).toBe(
-    '第二章 他终于在天黑以前到了\n他终于在天黑以前回到了家，可是那时候门口没有一个人。\nNobody was there.',
-  )
+  expect(paragraphsOf(page.map((text, i) => pdfLine(text, i, 10)))).toEqual([
+    page[0],
+    '他终于在天黑以前回到了家，可是那时候门口没有一个人。',
+    page[3],
+  ])
 })
 
 test('a page’s paragraphs, also short ones and those in columns', () => {
@@ -143,11 +147,11 @@ test('a page’s paragraphs, also short ones and those in columns', () => {
     'Tea.',
   ]
   const page = [...left.map((text, i) => pdfLine(text, i)), ...right.map((text, i) => pdfLine(text, i, 5, 250))]
-  expect(pagesText([page]).split('\n\n')).toEqual([
-    'We waited for the whole afternoon. At last he came with Dr.\nWood, and all of us had a cup\nof tea.',
+  expect(paragraphsOf(page)).toEqual([
+    'We waited for the whole afternoon. At last he came with Dr. Wood, and all of us had a cup of tea.',
     'Was it good?',
-    'Oh, yes! It was very good tea.\nEverybody said so, and she\nsmiled.',
-    '21. What did they all drink at\nhome that day?',
+    'Oh, yes! It was very good tea. Everybody said so, and she smiled.',
+    '21. What did they all drink at home that day?',
     'Tea.',
   ])
 })
@@ -157,7 +161,7 @@ test('a wide heading or a picture beside the text makes no paragraphs', () => {
   const below = ['was dark and cold, and nobody had thought of', 'the fire.']
   const page = ['The Longest Afternoon of All the Summer Holidays', ...beside, ...below].map((text, i) => pdfLine(text, i))
   page[0].height = 20
-  expect(pagesText([page])).toBe(lines(page[0].text, '', ...beside, ...below))
+  expect(paragraphsOf(page)).toEqual([page[0].text, [...beside, ...below].join(' ')])
 })
 
 test('what a browser prints around a page is no part of the text', () => {
@@ -166,7 +170,23 @@ test('what a browser prints around a page is no part of the text', () => {
     pdfLine('1/2/27, 1:13 AM The Daily', -2),
     pdfLine(`https://example.com/news ${i + 1}/2`, 40),
   ])
-  expect(pagesText(pages)).toBe('We waited all afternoon and then\nwent home.')
+  expect(paragraphsOf(...pages)).toEqual(['We waited all afternoon and then went home.'])
+})
+
+test('no line of a PDF’s text disappears for looking like a page’s number or foot', () => {
+  const song = ['The woods are quiet and the road is long,', 'And somebody is singing an old song,', 'And somebody will wait.']
+  const page = song.map((text, i) => pdfLine(text, i))
+  const number = (text: string) => pdfLine(text, 8)
+  expect(paragraphsOf([...page, number('1')], [...page, number('2')])).toEqual([...song, ...song])
+  const cake = ['Of the cake that she had left on the table, the dog', 'ate about 1/2']
+  expect(
+    paragraphsOf(
+      page,
+      cake.map((text, i) => pdfLine(text, i)),
+    ).at(-1),
+  ).toBe(cake.join(' '))
+  const lessons = ['Lesson 1', 'Lesson 2'].map(title => [pdfLine(title, 0), pdfLine(song[2], 4)])
+  expect(paragraphsOf(...lessons)).toEqual(['Lesson 1', song[2], 'Lesson 2', song[2]])
 })
 
 test('a Chinese text with a stray foreign line stays one', () => {
@@ -201,7 +221,21 @@ test('lines that end at the edge of a page make one paragraph', () => {
     'gull: a large white bird that lives near the sea',
     'net: something that is used for catching fish',
   )
-  for (const text of [poem, glossary]) expect(parseImport(text).content).toBe(text)
+  for (const text of [poem, poem.toLowerCase(), glossary]) expect(parseImport(text).content).toBe(text)
+
+  const sentence = [
+    'As is vividly shown in the picture, a teacher and a 21-',
+    'year-old student are standing in front of a bookshelf, one',
+    'of them reaching for his phone.',
+  ]
+  expect(parseImport(lines(...sentence)).content).toBe(sentence.join(' ').replace('- ', '-'))
+  const winter = [
+    '那年冬天来得特别早，村口的池塘十月底就',
+    '结了冰。我和弟弟每天放学以后都要绕到池',
+    '塘边去看一看。',
+    '外婆不许我们下去。',
+  ]
+  expect(parseImport(lines(...winter)).content).toBe(lines(winter.slice(0, 3).join(''), winter[3]))
 })
 
 test('an English text keeps what stands in it in Chinese', () => {
@@ -223,6 +257,25 @@ test('a text that was taken apart and then corrected can be taken in again', () 
     { content: 'The snow fell.', translation: '雪下了。' },
     { content: 'The ice broke.', translation: '' },
   ])
+})
+
+test('an essay has its translation behind it, and keeps it when it is corrected', () => {
+  const pairs = [
+    {
+      en: 'For two weeks they left their phones in a cupboard. They could use the library’s computers, but nothing else.',
+      zh: '两个星期里，他们把手机锁在柜子里。可以用图书馆的电脑，其他什么都不行。',
+    },
+    { en: 'The first days were the hardest. Many kept reaching for their pockets.', zh: '头几天最难熬。许多人总是忍不住去摸口袋。' },
+    { en: 'By the end, however, most of them slept better.', zh: '不过到最后，大多数人睡得更好了。' },
+  ]
+  const [begun, ended] = pairs[0].zh.split(/(?<=柜子里。)/)
+  // What translates nothing stays where it stood.
+  const essay = ['【范文】', ...pairs.map(({ en }) => en), '来源：中国日报', 'cupboard 柜子']
+  const found = parseImport(lines(...essay, '【参考译文】', begun, ended, pairs[1].zh, pairs[2].zh))
+  expect(found).toMatchObject({ content: essay.join('\n\n'), paragraphPairs: pairs })
+  expect(parseImport(found.content.replace('hardest', 'worst'), found.translation).paragraphPairs.map(({ zh }) => zh)).toEqual(
+    pairs.map(({ zh }) => zh),
+  )
 })
 
 test('a text in both languages is taken apart', () => {

@@ -1,19 +1,9 @@
 import { AppError } from '../../cloud/errors.ts'
-import { hyphenBetween } from '../../engine/spelling.ts'
 import { importedLines, type Language, type SentencePair } from '../article.ts'
-import {
-  checkNumbers,
-  detectLanguage,
-  emptyChapterError,
-  findHeadings,
-  headingOf,
-  type ImportedChapter,
-  importedChapter,
-  numberedHeading,
-  OPENING,
-  pairParagraphs,
-  parse,
-} from './headings.ts'
+import { checkNumbers, findHeadings, type Heading, headingOf, type ImportedChapter, importedChapter, parse } from './headings.ts'
+import { detectLanguage } from './languages.ts'
+import { paragraphsOf } from './lines.ts'
+import { matchParagraphs, numbered, pairParagraphs, sizeOf, textOf } from './pairs.ts'
 
 /** What a text that somebody brings in becomes. */
 export interface ParsedArticleImport {
@@ -27,7 +17,7 @@ export interface ParsedArticleImport {
 }
 
 export interface ParseOptions {
-  /** The lines are those of a page: only a blank line ends a paragraph. */
+  /** The lines are those of a page, which has ended them at its edge. */
   softWraps?: boolean
 }
 
@@ -35,89 +25,56 @@ export interface ParseOptions {
 const BILINGUAL_HEADER = '#!quillora-bilingual-v1'
 export const isBilingualFormat = (text: string) => text.split('\n', 1)[0] === BILINGUAL_HEADER
 
-/** Takes a text apart: sentence by sentence, both languages mixed, or plain with a translation of its own. */
+/**
+ * Takes a text apart: sentence by sentence, both languages mixed, or plain with a translation of its own. First its lines become paragraphs
+ * (`lines.ts`), then each language gets a text of its own, and the paragraphs of both find each other (`pairs.ts`).
+ */
 export function parseImport(text: string, translation = '', { softWraps = false }: ParseOptions = {}): ParsedArticleImport {
   const lines = importedLines(text)
-  const content = softWraps || isBilingualFormat(lines) ? lines : unwrapped(lines)
-  if (isBilingualFormat(content)) {
-    if (translation.trim()) {
-      throw new AppError('中英对照 TXT 已含译文，请清空单独的中文译文后再保存', {
-        code: 'ARTICLE_BILINGUAL_TRANSLATION_CONFLICT',
-        field: 'translation',
-      })
-    }
-    return readSentencePairs(content)
+  const given = importedLines(translation)
+  if (isBilingualFormat(lines)) {
+    if (!given.trim()) return readSentencePairs(lines)
+    throw new AppError('中英对照 TXT 已含译文，请清空单独的中文译文后再保存', {
+      code: 'ARTICLE_BILINGUAL_TRANSLATION_CONFLICT',
+      field: 'translation',
+    })
   }
-  const mixed = translation.trim() ? null : splitLanguages(content, softWraps)
-  if (mixed) return mixed
-  const translated = importedLines(translation)
-  return {
-    content,
-    translation: translated,
-    chapters: parse(content, translated),
-    sentencePairs: [],
-    paragraphPairs: pairParagraphs(content, translated),
-  }
+  const whole = withParagraphs(lines, softWraps)
+  const texts = given.trim() ? { content: whole, translation: withParagraphs(given, softWraps) } : languagesOf(whole)
+  const chapters = parse(texts.content, texts.translation)
+  const paragraphPairs = chapters.length > 0 ? [] : pairParagraphs(texts.content, texts.translation)
+  return { ...texts, chapters, sentencePairs: [], paragraphPairs }
 }
 
-const HAN = /[\u3400-\u9fff]/
-
-/** Old text files and what is copied from a PDF end their lines at the edge of a page: about here, and in the middle of a sentence. */
-const SHORTEST_WRAPPED = 40
-
-/** A text whose lines end at the edge of a page, with a line for each paragraph; any other as it is. */
-function unwrapped(text: string): string {
-  const lines = text.split('\n').map(line => line.trim())
-  const isTitle = (line: string) => line.startsWith('#') || numberedHeading(line) !== null
-  const isWithin = (line: string, i: number) =>
-    line.length >= SHORTEST_WRAPPED && /[A-Za-z,;-]$/.test(line) && /^[a-z]/.test(lines[i + 1] ?? '')
-  // In a list of words or a poem, no sentence ends in the middle of a line.
-  if (!lines.some(line => /[a-z][.!?]["'”’)]* +["'“‘]?[A-Z]/.test(line))) return text
-  if (lines.filter(isWithin).length * 3 <= lines.filter((line, i) => line && lines[i + 1]).length) return text
-  const longest = lines.reduce((most, { length }) => Math.max(most, length), 0)
-  let joined = ''
-  for (const [i, line] of lines.entries()) {
-    const before = lines[i - 1] ?? ''
-    const [word] = /^\S*/.exec(line)!
-    // The first word had no room in the line before. Letters aren't equally wide.
-    const goesOn =
-      before &&
-      line &&
-      !HAN.test(before + line) &&
-      !isTitle(before) &&
-      !isTitle(line) &&
-      !OPENING.test(line) &&
-      (/^[a-z]/.test(line) || before.length + word.length > 0.85 * longest)
-    const hyphen = hyphenBetween(before, line)
-    if (goesOn) joined = hyphen === null ? `${joined} ` : joined.slice(0, -1) + hyphen
-    else if (i > 0) joined += '\n'
-    joined += line
-  }
-  return joined
+/** A pasted text is a page whose letters are equally wide, and Chinese signs twice as wide. */
+function withParagraphs(text: string, softWraps: boolean): string {
+  const width = (line: string) => line.length + (line.match(/[\u2e80-\uffff]/g)?.length ?? 0)
+  const lines = text.split('\n').flatMap((line, i) => {
+    const x = line.length - line.trimStart().length
+    return line.trim() ? { text: line.trim(), x, end: width(line.trimEnd()), y: -i, height: 1 } : []
+  })
+  const paragraphs = paragraphsOf([lines], { pitch: 1, isWrapped: softWraps || undefined })
+  if (softWraps) return paragraphs.join('\n\n')
+  return paragraphs.length < lines.length ? paragraphs.join('\n') : text
 }
 
-/** A chapter on its way, or a whole text without chapters. */
-interface Part {
-  title: string
-  titleZh: string
-  number: number | null
+interface Texts {
   content: string
   translation: string
-  sentencePairs: SentencePair[]
-  paragraphPairs: SentencePair[]
+}
+/** A chapter, or what stands before the first. */
+interface Part extends Texts {
+  title: string
+  titleZh: string
 }
 
-function joinParts(parts: readonly Part[]): ParsedArticleImport {
-  const joined = (side: 'content' | 'translation', title: 'title' | 'titleZh') =>
-    parts.map(part => (part.title ? `## ${part[title] || part.title}\n${part[side]}` : part[side]).trim()).join('\n\n')
-  const hasChapters = parts.some(({ title }) => title)
-  return {
-    content: joined('content', 'title'),
-    translation: joined('translation', 'titleZh'),
-    chapters: hasChapters ? parts.map((part, i) => importedChapter(i, part.title, part)) : [],
-    sentencePairs: hasChapters ? [] : parts[0].sentencePairs,
-    paragraphPairs: hasChapters ? [] : parts[0].paragraphPairs,
-  }
+function joined(parts: readonly Part[]): Texts {
+  const join = (side: keyof Texts, title: 'title' | 'titleZh') =>
+    parts
+      .map(part => (part[title] ? `## ${part[title]}\n${part[side]}`.trim() : part[side]))
+      .join('\n\n')
+      .trim()
+  return { content: join('content', 'title'), translation: join('translation', 'titleZh') }
 }
 
 // Sentence by sentence
@@ -170,181 +127,73 @@ function readSentencePairs(content: string): ParsedArticleImport {
   const written = chapters.filter(({ paragraphs }) => paragraphs.length > 0)
   if (written.length === 0) throw invalid('没有正文，请填写段落和 EN: / ZH: 句对')
   checkNumbers(written, '中英对照 TXT')
-  return joinParts(
-    written.map(({ title, number, paragraphs }) => {
-      const paragraphPairs = paragraphs.map(pairs => ({
-        en: pairs.map(({ en }) => en).join(' '),
-        zh: pairs.map(({ zh }) => zh).join(''),
-      }))
-      return {
-        title,
-        titleZh: '',
-        number,
-        content: paragraphPairs.map(({ en }) => en).join('\n\n'),
-        translation: paragraphPairs.map(({ zh }) => zh).join('\n\n'),
-        sentencePairs: paragraphs.flat(),
-        paragraphPairs,
-      }
-    }),
-  )
+  const parts = written.map(({ title, paragraphs }) => {
+    const paragraphPairs = paragraphs.map(pairs => ({
+      en: pairs.map(({ en }) => en).join(' '),
+      zh: pairs.map(({ zh }) => zh).join(''),
+    }))
+    const content = paragraphPairs.map(({ en }) => en).join('\n\n')
+    const translation = paragraphPairs.map(({ zh }) => zh).join('\n\n')
+    return { title, titleZh: title, content, translation, sentencePairs: paragraphs.flat(), paragraphPairs }
+  })
+  const hasChapters = parts.some(({ title }) => title)
+  return {
+    ...joined(parts),
+    chapters: hasChapters ? parts.map((part, i) => importedChapter(i, part.title, part)) : [],
+    sentencePairs: hasChapters ? [] : parts[0].sentencePairs,
+    paragraphPairs: hasChapters ? [] : parts[0].paragraphPairs,
+  }
 }
 
 // Both languages mixed
 
-interface Group {
-  title: string
-  titleZh: string
-  number: number | null
-  lines: string[]
-}
-interface Row {
-  text: string
-  language: Language | 'und'
-}
+const inLanguage = (headings: readonly Heading[], language: Language) => headings.find(({ title }) => detectLanguage(title) === language)
 
-/** A translation has about three words for every five characters. Much less are names, addresses and single lines in a Chinese text. */
-function isChinese(text: string): boolean {
-  const count = (sign: RegExp) => text.replace(/https?:\S+/g, '').match(sign)?.length ?? 0
-  return count(/[A-Za-z]{2,}/g) * 6 < count(/[\u3400-\u9fff]/g)
-}
-
-/** Null for a text in one language. */
-function splitLanguages(content: string, softWraps: boolean): ParsedArticleImport | null {
-  if (isChinese(content)) return null
-  const groups = groupsOf(content)
-  const parts = groups.map(group => partOf(group, softWraps))
-  if (!parts.some(({ bilingual }) => bilingual)) return null
-  for (const { title, content } of parts) if (title && !content) throw emptyChapterError('原文', title)
-  checkNumbers(parts, '原文')
-  return joinParts(parts)
-}
-
-function groupsOf(content: string): Group[] {
-  const lines = content.split('\n')
+/** A text and its translation, which stand in one, chapter by chapter. */
+function languagesOf(text: string): Texts {
+  const lines = text.split('\n')
   const { all, counting } = findHeadings(lines)
-  const groups: Group[] = [{ title: '', titleZh: '', number: null, lines: [] }]
-  /** Has the last group any text? */
-  let begun = false
+  const sections: { headings: Heading[]; body: string[] }[] = [{ headings: [], body: [] }]
   for (const [i, line] of lines.entries()) {
-    const group = groups[groups.length - 1]
+    const { headings, body } = sections[sections.length - 1]
     const heading = all.get(i)
-    const translates =
-      heading &&
-      group.title &&
-      !begun &&
-      heading.number === group.number &&
-      detectLanguage(group.title) === 'en' &&
-      detectLanguage(heading.title) === 'zh'
-    if (translates) group.titleZh = heading.title
-    else if (!heading || !counting.has(i)) {
-      group.lines.push(line)
-      begun ||= line.trim() !== ''
-    } else {
-      if (!group.title && !begun) groups.pop()
-      groups.push({ title: heading.title, titleZh: '', number: heading.number, lines: [] })
-      begun = false
-    }
+    const both = heading ? [...headings, heading] : []
+    const isTranslated = inLanguage(both, 'en') && inLanguage(both, 'zh') && heading?.number === headings[0].number
+    // A heading may have its translation below it.
+    if (heading && isTranslated && !body.some(line => line.trim())) headings.push(heading)
+    else if (heading && counting.has(i)) sections.push({ headings: [heading], body: [] })
+    else body.push(line)
   }
-  return groups
-}
-
-const LABEL = /^(?:EN|ZH|英文原文|中文译文|原文|译文)[:：][ \t]*/i
-const CAPTION =
-  /^(?:英文(?:原文)?|英语原文|原文|中文(?:译文|翻译)?|译文|Translation|English(?:[ \t]+(?:Original|Text))?|Chinese(?:[ \t]+(?:Translation|Text))?)[:：]?$/i
-
-/** Where the Chinese of a line begins, with the quotation mark or the number before it. */
-function chineseStart(text: string): number {
-  const first = text.search(HAN)
-  const before = text.slice(Math.max(0, first - 12), Math.max(0, first))
-  return first - /[“‘「『（(《【]*(?:\d+(?:[.,]\d+)*)?$/.exec(before)![0].length
-}
-
-/** Where an English sentence comes after a Chinese one. */
-const ENGLISH_AGAIN =
-  /(?<=[。！？][”’」』）)]{0,3})\s*(?=["“'‘]?[A-Z][^\u3400-\u9fff。！？]*[.!?]["'”’)]?(?:$|[\s“‘「『（《【\u3400-\u9fff]))/
-
-/** “mend v. 修补” is no sentence with its translation. */
-const PART_OF_SPEECH = /(?<![A-Za-z])(?:n|v|vi|vt|a|ad|adj|adv|prep|pron|conj|int|num|phr)\.$/
-
-function rowsOf(raw: string): Row[] {
-  const line = raw.trim().replace(LABEL, '')
-  if (CAPTION.test(line)) return []
-  return line.split(ENGLISH_AGAIN).flatMap((text): Row[] => {
-    // An English sentence and its Chinese may have stood beside each other.
-    const chinese = chineseStart(text)
-    const before = text.slice(0, Math.max(chinese, 0))
-    const english = before.trimEnd()
-    const isSentence = /[.!?]["'”’)]?$/.test(english.slice(-2)) && !PART_OF_SPEECH.test(english.slice(-6))
-    if (!/[A-Za-z]{2}/.test(english) || !(isSentence || before.length - english.length > 1))
-      return [{ text, language: detectLanguage(text) }]
-    return [
-      { text: english, language: 'en' },
-      { text: text.slice(chinese), language: 'zh' },
-    ]
+  const parts = sections.map(({ headings, body }) => {
+    const { title } = inLanguage(headings, 'en') ?? headings[0] ?? { title: '' }
+    return { title, titleZh: inLanguage(headings, 'zh')?.title ?? title, ...separated(body) }
   })
+  return parts.some(({ translation }) => translation) ? joined(parts) : { content: text, translation: '' }
 }
 
-const endsSentence = (text: string) => /[.!?。！？]/.test(text.slice(-2))
+const NAME =
+  '(?:英文|英语|中文|参考)?(?:原文|译文|翻译)|英文|中文|EN|ZH|English(?:\\s+(?:Original|Text))?|Chinese(?:\\s+(?:Translation|Text))?|Translation'
+/** Says only what follows: “【参考译文】”, “EN: …”. */
+const LABEL = new RegExp(`^(?:【(?:${NAME})】[:：]?|(?:${NAME})(?:[:：]|$))\\s*`, 'i')
 
-/** Whether the one can be a translation of the other. Chinese takes about a third of the signs; titles and sources are no sentences. */
-const canBelong = ({ en, zh }: SentencePair) => zh.length * 6 > en.length && endsSentence(en) === endsSentence(zh)
+const CHINESE = '[“‘「『（(《【]*(?:\\d+(?:[.,]\\d+)*)?[\\u3400-\\u9fff]'
+/** Where a line goes over to the other language: “She came. 她来了。”, two columns, “她来了。She came.” But “mend v. 修补” is no sentence. */
+const CHANGE = new RegExp(
+  [
+    `(?<=[A-Za-z][^\\u3400-\\u9fff]{0,9}[.!?]["'”’)]?)(?<!\\b(?:n|v|vi|vt|a|ad|adj|adv|prep|pron|conj|int|num|phr|sb|sth)\\.)\\s*(?=${CHINESE})`,
+    `(?<=[A-Za-z][^\\u3400-\\u9fff]{0,9})(?:\\t|\\s{2,})(?=${CHINESE})`,
+    `(?<=[。！？][”’」』）)]{0,3})\\s*(?=["“'‘]?[A-Z][^\\u3001-\\u9fff\\uff01-\\uff5e]*[.!?])`,
+  ].join('|'),
+)
 
-/** How well texts and translations go with each other by their lengths. */
-const fitOf = (pairs: readonly SentencePair[]) =>
-  pairs.filter(canBelong).reduce((sum, { en, zh }) => sum + 1 / (1 + Math.abs(Math.log(en.length / zh.length / 3))), 0)
-
-/** “harbour 港口”: a word or a title with its meaning. A sentence, as in “Tom：你好！”, has its full stop. */
-const isNote = (text: string) => /[\u3400-\u9fff]$/.test(text) && /[A-Za-z]{2}/.test(text)
-
-/** Whether the Chinese of a text in `english` is no translation: notes, a source, what is to be done, or the meanings of a list of words. */
-function isAnnotated(rows: readonly Row[], english: readonly string[], pairs: readonly SentencePair[]): boolean {
-  const translated = pairs.filter(canBelong).length
-  if (translated > 0 && translated * 2 >= english.filter(text => !isNote(text)).length) return false
-  const texts = rows.map(({ text }) => text).filter(Boolean)
-  if (texts.filter(isNote).length * 2 > texts.length) return true
-  const count = (sign: RegExp) => texts.reduce((sum, text) => sum + (text.match(sign)?.length ?? 0), 0)
-  return count(/[\u3400-\u9fff]/g) < count(/[A-Za-z]{2,}/g)
-}
-
-function partOf({ title, titleZh, number, lines }: Group, softWraps: boolean): Part & { bilingual: boolean } {
-  const part = { title, titleZh, number, translation: '', sentencePairs: [], paragraphPairs: [] }
-  const whole = { ...part, content: lines.join('\n').trim(), bilingual: false }
-  const rows = lines.flatMap(rowsOf)
-  const has = (wanted: Language) => rows.some(({ language }) => language === wanted)
-  if (!has('en') || !has('zh')) return whole
-
-  const runs: { language: Row['language']; texts: string[] }[] = []
-  let broken = false
-  for (const { text, language } of rows) {
-    const run = runs.at(-1)
-    if (!text) broken = softWraps
-    else if (run && !broken && (language === 'und' || run.language === language)) run.texts.push(text)
-    else {
-      runs.push({ language, texts: [text] })
-      broken = false
-    }
-  }
-  const paragraphs = runs.map(({ language, texts }) => ({
-    language,
-    isChinese: language === 'zh',
-    texts: softWraps ? [texts.join(language === 'zh' ? '' : ' ')] : texts,
-  }))
-  const textsIn = (chinese: boolean) => paragraphs.filter(({ isChinese }) => isChinese === chinese).flatMap(({ texts }) => texts)
-  const pairsWith = (step: 1 | -1) =>
-    paragraphs.flatMap(({ language, texts }, i) => {
-      const other = paragraphs[i + step]
-      if (language !== 'en' || !other?.isChinese) return []
-      if (other.texts.length === texts.length) return texts.map((en, at) => ({ en, zh: other.texts[at] }))
-      // Beside a single line and its translation, a title, a note or a source may stand.
-      if (other.texts.length > 1 && texts.length > 1) return []
-      return step > 0 ? { en: texts.at(-1)!, zh: other.texts[0] } : { en: texts[0], zh: other.texts.at(-1)! }
-    })
-  const [english, chinese] = [textsIn(false), textsIn(true)]
-  const byPlace = english.length === chinese.length ? english.map((en, i) => ({ en, zh: chinese[i] })) : []
-  // A translation may stand behind its paragraph, before it, or behind the whole text.
-  const paragraphPairs = [pairsWith(1), pairsWith(-1), byPlace]
-    .map(pairs => pairs.filter(({ en }) => /[A-Za-z]/.test(en) && !isNote(en)))
-    .reduce((best, pairs) => (fitOf(pairs) > fitOf(best) ? pairs : best))
-  if (isAnnotated(rows, english, paragraphPairs)) return whole
-  return { ...part, content: english.join('\n\n'), translation: chinese.join('\n\n'), paragraphPairs, bilingual: true }
+/** Only what translates something leaves its place, and only where most of the English has a translation and English is what stays. */
+function separated(lines: readonly string[]): Texts {
+  const rows = numbered(lines.flatMap(line => line.trim().replace(LABEL, '').split(CHANGE)).filter(Boolean))
+  const [english, chinese] = ['en', 'zh'].map(language => rows.filter(row => row.language === language))
+  const matches = matchParagraphs(english, chinese)
+  const moved = new Set(matches.flatMap(({ zh }) => zh))
+  const fit = matches.reduce((sum, { en, fit }) => sum + fit * sizeOf(en), 0)
+  if (fit <= 0.65 * sizeOf(english) || sizeOf(chinese) > 2.5 * sizeOf(english)) return { content: lines.join('\n').trim(), translation: '' }
+  const content = rows.filter(row => !moved.has(row)).map(({ text }) => text)
+  return { content: content.join('\n\n'), translation: matches.map(({ zh }) => textOf(zh)).join('\n\n') }
 }

@@ -2,7 +2,7 @@ import { sentencesOfEach, splitSentences } from '../../../supabase/functions/_sh
 import { html, type Markup } from '../../core/markup.ts'
 import { WORD } from '../../engine/spelling.ts'
 import { type Language, type LocalArticle, plainLines } from '../article.ts'
-import { detectLanguage } from '../import/headings.ts'
+import { detectLanguage } from '../import/languages.ts'
 
 /** What a reader sees of a text, cut as it is read, tapped and spoken. */
 

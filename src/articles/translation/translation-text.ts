@@ -8,7 +8,7 @@ import {
   type Translatable,
   type TranslationBatch,
 } from '../article.ts'
-import { countWords } from '../import/headings.ts'
+import { countWords } from '../import/languages.ts'
 import { languageOf, paragraphs, splitSentences } from '../reading/sentences.ts'
 
 /** How a text is cut for its translation, and the pieces put together again. */

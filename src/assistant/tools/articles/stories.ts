@@ -1,5 +1,5 @@
 import { importedLines } from '../../../articles/article.ts'
-import { pairParagraphs } from '../../../articles/import/headings.ts'
+import { pairParagraphs } from '../../../articles/import/pairs.ts'
 import { prepare } from '../../../articles/import/prepare.ts'
 import { load } from '../../../articles/list.ts'
 import { resultOf } from '../../../articles/outside/outside-tools.ts'

@@ -1,0 +1,107 @@
+import { hyphenBetween } from '../../engine/spelling.ts'
+import { numberedHeading } from './headings.ts'
+
+/** A line on a page. */
+export interface Line {
+  text: string
+  /** Where it begins and ends, from the left. */
+  x: number
+  end: number
+  /** From below. */
+  y: number
+  /** Of its letters. */
+  height: number
+}
+
+/** A line in a column, from the left edge of that. */
+interface Placed extends Line {
+  indent: number
+  width: number
+  /** How wide the text is. */
+  space: number
+}
+
+const CHINESE = /[\u3001-\u9fff\uff01-\uff5e]/
+const isChinese = ({ text }: Line) => CHINESE.test(text[0])
+const isAlike = (one: Line, other: Line) => Math.abs(one.height - other.height) < one.height * 0.15
+
+/** The smallest value that counts: a tenth of them may be smaller. */
+const lowest = (values: readonly number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 10)] ?? 0
+
+/** So many lines before tell how wide the text is: beside a picture it is narrower. */
+const NEAR = 8
+
+function placed(columns: readonly (readonly Line[])[]): Placed[] {
+  const lines = columns.flatMap(column => {
+    const left = lowest(column.map(({ x }) => x))
+    return column.map(line => ({ ...line, indent: line.x - left, width: line.end - left }))
+  })
+  return lines.map((line, i) => {
+    const near = lines.slice(Math.max(0, i - NEAR), i + 2).filter(other => isAlike(line, other) && isChinese(line) === isChinese(other))
+    return { ...line, space: Math.max(...near.map(({ width }) => width)) }
+  })
+}
+
+/** How much room a line would have left with the first word of the next one, as a part of the whole. */
+function roomIn({ space, width }: Placed, { text, x, end }: Line): number {
+  const [word] = /^(?:[\u3001-\u9fff\uff01-\uff5e]|[^\s\u3001-\u9fff\uff01-\uff5e]+ ?)/.exec(text) ?? [text]
+  return (space - width - ((end - x) / text.length) * word.length) / space
+}
+
+/** A full line may seem to have so much room left, since letters aren't equally wide. One that stops early has clearly more. */
+const [SLACK, CLEARLY] = [0.02, 0.1]
+
+const endsSentence = (text: string) => /[.!?。！？…:：]["'”’」』）)]*$/.test(text) && !/\b(?:Mrs?|Ms|Dr|Prof|St)\.$/.test(text)
+const isTitle = ({ text }: Line) => text.startsWith('#') || numberedHeading(text) !== null
+/** Of a question or an answer in an examination, of an entry in a list, or of what somebody says in a dialogue. */
+const OPENING = /^(?:(?:\d{1,3}|[A-G])[.．、)]\s*\D|\[[A-Z]\]|[•·●-]\s|[A-Z][A-Za-z]{0,15}[:：])/
+
+/** Whether a sentence goes on in the next line: in small letters, or from one Chinese sign to the next. */
+const breaksOff = ({ text }: Line, next: Line) =>
+  (/[A-Za-z,;-]$/.test(text) && /^[a-z]/.test(next.text)) || (/.{11}[\u3400-\u9fff，、]$/.test(text) && /^[\u3400-\u9fff]/.test(next.text))
+
+/** Whether lines end at the edge of a page: more of the text breaks off there than stops before. Without a sentence, it is a poem or a list. */
+function areWrapped(lines: readonly Placed[]): boolean {
+  let [broken, stopped] = [0, 0]
+  for (const [i, line] of lines.slice(0, -1).entries()) {
+    if (endsSentence(line.text)) continue
+    if (roomIn(line, lines[i + 1]) > CLEARLY) stopped += line.text.length
+    else if (breaksOff(line, lines[i + 1])) broken += line.text.length
+  }
+  return broken > stopped && lines.some(({ text }) => /[a-z][.!?]["'”’)]*(?:\s|$)|[。！？]/.test(text))
+}
+
+/**
+ * The paragraphs of a text in columns, each in one line. A page knows lines only: one goes on in the next when that one's first word had no
+ * room in it. Where there is a gap, an indentation or another size of letters, a paragraph begins in any case.
+ */
+export function paragraphsOf(columns: readonly (readonly Line[])[], known: { pitch?: number; isWrapped?: boolean } = {}): string[] {
+  const gapBetween = (before: Line, line: Line) => (before.y - line.y) / line.height
+  const lines = placed(columns)
+  const pitch =
+    known.pitch ?? lowest(columns.flatMap(column => column.slice(1).map((line, i) => gapBetween(column[i], line))).filter(gap => gap > 0))
+  const isWrapped = known.isWrapped ?? areWrapped(lines)
+
+  const begins = (before: Placed, line: Placed) => {
+    if (!isWrapped || gapBetween(before, line) > pitch * 1.3 || !isAlike(before, line) || isTitle(line)) return true
+    if (isTitle(before) && !/^[a-z]/.test(line.text)) return true
+    const ended = endsSentence(before.text)
+    if (line.indent > line.height * 0.8 && (ended || line.indent - before.indent > line.height / 2)) return true
+    if (ended && (OPENING.test(line.text) || isChinese(before) !== isChinese(line))) return true
+    return !breaksOff(before, line) && roomIn(before, line) > SLACK
+  }
+
+  const paragraphs: string[] = []
+  for (const [i, line] of lines.entries()) {
+    const before = lines[i - 1]
+    if (i === 0 || begins(before, line)) {
+      paragraphs.push(line.text)
+      continue
+    }
+    const text = paragraphs.pop()!
+    const hyphen = hyphenBetween(before.text, line.text)
+    const isOne = /\w-$/.test(before.text) || (CHINESE.test(before.text.slice(-1)) && isChinese(line))
+    paragraphs.push((hyphen === null ? text + (isOne ? '' : ' ') : text.slice(0, -1) + hyphen) + line.text)
+  }
+  return paragraphs
+}
