@@ -8,7 +8,7 @@ import { alignSentences, type SentenceRow } from '../translation/align.ts'
 import { hasLineParagraphs } from '../translation/translation-text.ts'
 import { stopReading } from './reader-controls.ts'
 import { closeSentence, openSentence } from './sentence-sheet.ts'
-import { languageOf, readingText, paragraphs as splitParagraphs, wordMarkup } from './sentences.ts'
+import { languageOf, readingText, wordMarkup } from './sentences.ts'
 import type { Section } from './works.ts'
 
 /** The text on the reading page, and what taps and presses on it do. */
@@ -20,7 +20,7 @@ interface Shown {
   pairs: readonly SentencePair[]
   language: Language
   rows: SentenceRow[]
-  /** Both languages have the same paragraphs: on wide screens they stand beside each other. */
+  /** Every paragraph of the translation belongs to one of the text: on wide screens they stand beside each other. */
   isLevel: boolean
 }
 export let shown: Shown | null = null
@@ -54,13 +54,13 @@ interface Paragraph {
   translation: string
 }
 
-function paragraphsOf(rows: readonly SentenceRow[], translations: readonly string[]): Paragraph[] {
+function paragraphsOf(rows: readonly SentenceRow[], isLevel: boolean): Paragraph[] {
   const paragraphs: Paragraph[] = []
   for (const row of rows) {
     const last = paragraphs.at(-1)?.sentences
     const goesOn = last?.[0].paragraphIndex === row.paragraphIndex
     if (goesOn && last!.length < MOST_SENTENCES) last!.push(row)
-    else paragraphs.push({ sentences: [row], translation: goesOn ? '' : (translations[row.paragraphIndex] ?? '') })
+    else paragraphs.push({ sentences: [row], translation: isLevel && !goesOn ? row.paragraphTranslation : '' })
   }
   return paragraphs
 }
@@ -88,13 +88,14 @@ export function markup(section: Section): Markup {
     const { content, translation } = readingText(section)
     const { sentencePairs: pairs, paragraphPairs } = section
     const rows = alignSentences(content, translation, pairs, paragraphPairs, { lineBreaks })
-    const isLevel = splitParagraphs(translation, lineBreaks).length === (rows.at(-1)?.paragraphIndex ?? 0) + 1
+    const translated = rows.filter(({ sentenceIndex }) => sentenceIndex === 0).map(({ paragraphTranslation }) => paragraphTranslation)
+    const isLevel = translated.some(Boolean) && signsOf(translated.join('')) === signsOf(translation)
     shown = { section, content, translation, pairs, language: languageOf(content), rows, isLevel }
   }
-  const { rows, language, translation, isLevel } = shown!
+  const { rows, language, isLevel } = shown!
   const [from, to] = language === 'en' ? ['en', 'zh-CN'] : ['zh-CN', 'en']
   const between = (before: string, next: string) => (language === 'en' || (/[!-~]$/.test(before) && /^\w/.test(next)) ? ' ' : '')
-  const paragraphs = paragraphsOf(rows, isLevel ? splitParagraphs(translation, lineBreaks) : [])
+  const paragraphs = paragraphsOf(rows, isLevel)
   const draw = ({ sentences, translation }: Paragraph) =>
     html`<p>${sentences.map(({ id, text }, i) => html`${i > 0 && between(sentences[i - 1].text, text)}<span data-reader-sentence="${id}">${text}</span>`)}</p>${
       translation && html`<p class="beside" lang="${to}">${translation}</p>`
