@@ -54,11 +54,11 @@ test('nothing passes for the material that does not stand in it', () => {
   expect(fromMaterial([mars], 'Nobody lives on Mars.', true)).toEqual([mars])
   expect(kept({ forms_in_material: ['adopted', 'adopts'] }).forms_in_material).toEqual(['adopted'])
   const senses = structuredClone(full('adopt').senses)
-  senses[0].examples.push({ ...senses[0].examples[0], sentence_en: 'They adopted, a cat.' })
+  senses[0].examples.push({ ...senses[0].examples[0], sentence_en: 'They adopted the cat.' })
   expect(kept({ senses }).senses).toEqual(full('adopt').senses)
   const phrases = [
     { text: 'adopt a child', sentence_en: '' },
-    { text: '"don\'t go," he said', sentence_en: 'Go!', sentence_zh: '走！' },
+    { text: '"don\'t go," he said', sentence_en: 'Go away!', sentence_zh: '走开！' },
   ]
   expect(kept({ phrases }).phrases).toEqual([{ ...phrases[1], sentence_en: '', sentence_zh: '' }])
   expect(kept({ phrases }, true).phrases).toEqual(phrases)

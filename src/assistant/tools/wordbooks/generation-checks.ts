@@ -85,25 +85,20 @@ export function assertPreserved(before: unknown, after: unknown, path = ''): voi
 
 // The material
 
-/** Printed texts have other quotation marks and dashes than models write, and the capital letters of headlines. */
-const flat = (text: string) => normalizeVocabularyText(text).toLowerCase().replace(/[“”„]/g, '"')
+/** The English words of a text alone: it has other capital letters, commas and quotation marks than a model that quotes it. */
+const wordsIn = (text: string) =>
+  ` ${
+    normalizeVocabularyText(text)
+      .toLowerCase()
+      .match(/[\p{Script=Latin}\p{N}]+/gu)
+      ?.join(' ') ?? ''
+  } `
 
-/**
- * The entries with only what stands in the material: one altered comma in a quoted sentence costs that sentence, not the word, and no other one.
- * Fails when nothing is left.
- */
+/** The entries with only what stands in the material: an altered sentence costs itself, not the word, and no other one. Fails when nothing is left. */
 export function fromMaterial(entries: readonly CompleteEntry[], material: string, allowExamples: boolean): CompleteEntry[] {
-  const whole = flat(material)
-  const quoted = (text: string) => allowExamples || whole.includes(flat(text))
-  /** As a word, not as a part of a longer one. */
-  const named = (text: string) => {
-    const word = flat(text)
-    if (!word) return false
-    for (let at = whole.indexOf(word); at >= 0; at = whole.indexOf(word, at + 1)) {
-      if (!/[a-z]/.test(whole[at - 1] ?? '') && !/[a-z]/.test(whole[at + word.length] ?? '')) return true
-    }
-    return false
-  }
+  const whole = wordsIn(material)
+  const named = (text: string) => whole.includes(wordsIn(text))
+  const quoted = (text: string) => allowExamples || named(text)
   const found = entries.filter(({ lemma, display, forms_in_material }) => [lemma, display, ...forms_in_material].some(named))
   if (entries.length && !found.length) {
     throw new AppError(`生成词条${entries[0].lemma}未在所选材料中找到`, { code: 'GENERATION_SOURCE_MISMATCH' })
