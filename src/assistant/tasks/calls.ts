@@ -129,7 +129,17 @@ function presented(run: TaskRun, receipt: CallReceipt, { presentation, ...result
 /** Tells the user what was done, once. A direct command has words of its own. */
 function tellDone(run: TaskRun, receipt: CallReceipt, tool: Tool | undefined) {
   const { result, readOnly, directCommand, name, lineId, presentationMessageId } = receipt
-  if (!tool || !authority(result) || readOnly || directCommand || presentationMessageId || PREPARATION_TOOLS.includes(name)) return
+  // What was verified may be that there was nothing to do.
+  if (
+    !tool ||
+    !authority(result) ||
+    result?.saved === false ||
+    readOnly ||
+    directCommand ||
+    presentationMessageId ||
+    PREPARATION_TOOLS.includes(name)
+  )
+    return
   if (run.chat.some(({ id }) => id === lineId)) return
   receipt.lineId = say(run, 'assistant', doneText(tool, result!), { receipt: true })?.id
 }

@@ -116,7 +116,7 @@ function readBefore(run: TaskRun): Material[] {
 
 // The question
 
-const WITH_ANSWERS = '（答案，用户看不到，作答之前不要透露）'
+const WITH_ANSWERS = '（答案，用户看不到；在对方作答或要答案之前不要透露）'
 
 /**
  * What was said and shown up to the last instruction: the older, the shorter, but what was shown last goes whole, and exercises stay for as long as

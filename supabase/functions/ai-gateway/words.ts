@@ -7,7 +7,7 @@ import type { Job } from './operations.ts'
 const DISTINCTION = `你是英语词汇教师。学习者在选择题里把 input.selected_word 当成了 input.correct_word。按 input.words 给出的词性和释义辨析这两个词；input.preset 是已有的说明，可以沿用其中正确的内容。
 如果在 input.question 和 input.direction 之下两个词都是正确答案，只输出 {"ambiguous":true}。
 否则只输出一个 JSON 对象，不加代码块和说明：
-{"difference":"两词区别，不超过 170 字","usage":"记忆提示，不超过 200 字","words":[{"word":"","collocation":"典型搭配及中文"}],"examples":[{"word":"","en":"英文例句","zh":"中文翻译"}]}
+{"difference":"两词区别，120 字以内","usage":"记忆提示，不超过 200 字","words":[{"word":"","collocation":"典型搭配及中文"}],"examples":[{"word":"","en":"英文例句","zh":"中文翻译"}]}
 words 和 examples 各两项，依次对应 input.words 的两个词。例句要能体现区别，用词简单。`
 
 const plain = (value: unknown) => withoutEmphasis(asText(value))

@@ -209,7 +209,7 @@ export async function readCourse(kind: CourseKind, args: CourseArguments): Promi
     // What the user answers next is answered to these.
     ...(present && {
       exercises: exercises.map(({ question, options, answer }, i) => ({ number: offset + i + 1, question, options, answer })),
-      answersAreHidden: '用户看不到答案，作答之前不要透露',
+      answersAreHidden: '用户看不到答案，在对方作答或要答案之前不要透露',
     }),
   }
   const presentation = { text: exercisesText(exercisePage), answers: answersText(exercisePage) }

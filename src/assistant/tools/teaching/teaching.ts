@@ -168,7 +168,8 @@ export const manageLearningTask = tool({
   name: 'manage_learning_task',
   title: '管理学习任务',
   reads: ['list'],
-  description: '查询或管理现有官方词书学习任务。创建沿用原界面所需截止日期；每日量未说明默认30。',
+  description:
+    '查询或管理现有官方词书学习任务。创建沿用原界面所需截止日期；每日量未说明默认30。要改任务就新建一个：同一天只有最新的任务有效。',
   inputSchema: object(
     {
       action: enumeration(['list', 'create', 'cancel', 'complete']),
