@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { stepJob } from './jobs.ts'
+import type { Said } from './provider.ts'
 
 test('a step tells the model of each tool in one line', () => {
   const inputSchema = {
@@ -18,4 +19,11 @@ test('a step tells the model of each tool in one line', () => {
   expect(JSON.parse(parts.map(({ text }) => text).join('')).input.tools).toEqual([
     'study{words:string[],scope?:"weak"|"all",limit?:integer≤50,place?:{id?:string|null（词书）}}开始学习。',
   ])
+})
+
+test('a step that is answered in words is answered', () => {
+  const { read } = stepJob([{ role: 'user', content: '我有几本词书' }], [], null)
+  const answer = (text: string) => read({ text, end: 'stop' } as Said, { provider: '', model: '' })
+  expect(answer('你有 2 本词书。')).toEqual({ message: '你有 2 本词书。', toolCalls: [], done: true })
+  for (const text of ['[[APP]]', '{"message":', ' ']) expect(() => answer(text), text).toThrow()
 })

@@ -122,6 +122,9 @@ export function stepJob(messages: unknown[], tools: Fields[], appContext: unknow
       temperature: 0.2,
     },
     read(said) {
+      const text = finished(said).trim()
+      // A model that answers in words has answered. What has brackets was to be more than that.
+      if (/^[^{}[\]]+$/.test(text)) return { message: text, toolCalls: [], done: true }
       const { message, toolCalls = [], done, requiresAction, completeAfterTools, completionEvidence } = recordOf(said)
       const calls = Array.isArray(toolCalls) ? toolCalls : [null]
       if (
@@ -179,7 +182,7 @@ export const KINDS: Record<string, Kind> = {
     instruction: REPLY,
     maxTokens: 8000,
     read(said) {
-      const answer = storable(said.text).trim()
+      const answer = withoutFence(storable(said.text)).trim()
       if (!answer || answer.length > LONGEST_REPLY) throw invalid('AI 暂时无法回复，请稍后继续')
       // What has been read already stays, and it says that there is more.
       return { answer: said.end === 'length' ? `${answer}\n\n（回答太长，没有写完。回复“继续”可以接着写。）` : answer }
