@@ -63,12 +63,12 @@ test('who leaves a shared computer has sent everything, or is told what stays, a
   // The room that holds the favourite is closed again.
   await page.reload()
   await leave(page)
-  await page.getByText('学习记录、收藏还没有发送').waitFor()
+  await page.getByText('学习记录和收藏还没有发送').waitFor()
   await button(page, '取消').click()
   await page.getByText('Ann').first().waitFor()
   // The line comes back before anybody has chosen.
   await button(page, '退出登录').click()
-  await page.getByText('学习记录、收藏还没有发送').waitFor()
+  await page.getByText('学习记录和收藏还没有发送').waitFor()
   line = 'good'
   await notice(page, '已退出登录')
   expect(await arrived(ann)).toEqual([1, 1])
