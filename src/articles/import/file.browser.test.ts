@@ -21,7 +21,7 @@ test('a PDF comes in with its paragraphs, whatever the pages cut', async () => {
       ['went in.', 72, 686],
       ['It was dark.', 72, 650],
     ],
-    page(2, 'The house was', 'empty. She called.', 'Nobody answered, and the'),
+    page(2, 'The house was dark and quite', 'empty. She called.', 'Nobody answered, and the'),
     page(3, 'wind blew.'),
     page(4, 'The end.', '(Really.)'),
   ])
@@ -32,7 +32,7 @@ test('a PDF comes in with its paragraphs, whatever the pages cut', async () => {
     'She opened the door and went in.',
     'It was dark.',
     'The Lighthouse',
-    'The house was empty. She called.',
+    'The house was dark and quite empty. She called.',
     'Nobody answered, and the wind blew.',
     'The end.',
     '(Really.)',

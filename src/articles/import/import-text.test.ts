@@ -221,7 +221,8 @@ test('lines that end at the edge of a page make one paragraph', () => {
     'gull: a large white bird that lives near the sea',
     'net: something that is used for catching fish',
   )
-  for (const text of [poem, poem.toLowerCase(), glossary]) expect(parseImport(text).content).toBe(text)
+  const notes = lines('Things to do on Saturday', 'buy a present for Anna', 'ask Tom about the train', 'Don’t forget the tickets!')
+  for (const text of [poem, poem.toLowerCase(), glossary, notes]) expect(parseImport(text).content).toBe(text)
 
   const sentence = [
     'As is vividly shown in the picture, a teacher and a 21-',

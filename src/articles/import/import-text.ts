@@ -46,12 +46,12 @@ export function parseImport(text: string, translation = '', { softWraps = false 
   return { ...texts, chapters, sentencePairs: [], paragraphPairs }
 }
 
-/** A pasted text is a page whose letters are equally wide, and Chinese signs twice as wide. */
+/** A pasted text is a page whose letters are equally wide and three times as high, and Chinese signs twice as wide. */
 function withParagraphs(text: string, softWraps: boolean): string {
-  const width = (line: string) => line.length + (line.match(/[\u2e80-\uffff]/g)?.length ?? 0)
+  const widthOf = (line: string) => line.length + (line.match(/[\u2e80-\uffff]/g)?.length ?? 0)
   const lines = text.split('\n').flatMap((line, i) => {
-    const x = line.length - line.trimStart().length
-    return line.trim() ? { text: line.trim(), x, end: width(line.trimEnd()), y: -i, height: 1 } : []
+    const [x, end] = [widthOf(line) - widthOf(line.trimStart()), widthOf(line.trimEnd())]
+    return line.trim() ? { text: line.trim(), x, end, y: -3 * i, height: 3 } : []
   })
   const paragraphs = paragraphsOf([lines], { pitch: 1, isWrapped: softWraps || undefined })
   if (softWraps) return paragraphs.join('\n\n')

@@ -28,6 +28,10 @@ const isAlike = (one: Line, other: Line) => Math.abs(one.height - other.height) 
 /** The smallest value that counts: a tenth of them may be smaller. */
 const lowest = (values: readonly number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 10)] ?? 0
 
+/** No page is wider, in heights of its letters: such a line is a paragraph that nothing has cut. */
+const WIDEST = 60
+const isWhole = ({ width, height }: Pick<Placed, 'width' | 'height'>) => width > WIDEST * height
+
 /** So many lines before tell how wide the text is: beside a picture it is narrower. */
 const NEAR = 8
 
@@ -37,7 +41,9 @@ function placed(columns: readonly (readonly Line[])[]): Placed[] {
     return column.map(line => ({ ...line, indent: line.x - left, width: line.end - left }))
   })
   return lines.map((line, i) => {
-    const near = lines.slice(Math.max(0, i - NEAR), i + 2).filter(other => isAlike(line, other) && isChinese(line) === isChinese(other))
+    const near = lines
+      .slice(Math.max(0, i - NEAR), i + 2)
+      .filter(other => isAlike(line, other) && isChinese(line) === isChinese(other) && isWhole(line) === isWhole(other))
     return { ...line, space: Math.max(...near.map(({ width }) => width)) }
   })
 }
@@ -56,17 +62,20 @@ const isTitle = ({ text }: Line) => text.startsWith('#') || numberedHeading(text
 /** Of a question or an answer in an examination, of an entry in a list, or of what somebody says in a dialogue. */
 const OPENING = /^(?:(?:\d{1,3}|[A-G])[.．、)]\s*\D|\[[A-Z]\]|[•·●-]\s|[A-Z][A-Za-z]{0,15}[:：])/
 
+/** No page is narrower, in heights of its letters: shorter lines are notes, verses and entries of lists. */
+const NARROWEST = 11
+
 /** Whether a sentence goes on in the next line: in small letters, or from one Chinese sign to the next. */
-const breaksOff = ({ text }: Line, next: Line) =>
-  (/[A-Za-z,;-]$/.test(text) && /^[a-z]/.test(next.text)) || (/.{11}[\u3400-\u9fff，、]$/.test(text) && /^[\u3400-\u9fff]/.test(next.text))
+const breaksOff = ({ text, width, height }: Placed, next: Line) =>
+  width >= NARROWEST * height &&
+  ((/[A-Za-z,;-]$/.test(text) && /^[a-z]/.test(next.text)) || (/[\u3400-\u9fff，、]$/.test(text) && /^[\u3400-\u9fff]/.test(next.text)))
 
 /** Whether lines end at the edge of a page: more of the text breaks off there than stops before. Without a sentence, it is a poem or a list. */
 function areWrapped(lines: readonly Placed[]): boolean {
   let [broken, stopped] = [0, 0]
   for (const [i, line] of lines.slice(0, -1).entries()) {
-    if (endsSentence(line.text)) continue
-    if (roomIn(line, lines[i + 1]) > CLEARLY) stopped += line.text.length
-    else if (breaksOff(line, lines[i + 1])) broken += line.text.length
+    if (breaksOff(line, lines[i + 1])) broken += line.text.length
+    else if (!endsSentence(line.text) && roomIn(line, lines[i + 1]) > CLEARLY) stopped += line.text.length
   }
   return broken > stopped && lines.some(({ text }) => /[a-z][.!?]["'”’)]*(?:\s|$)|[。！？]/.test(text))
 }
@@ -83,7 +92,7 @@ export function paragraphsOf(columns: readonly (readonly Line[])[], known: { pit
   const isWrapped = known.isWrapped ?? areWrapped(lines)
 
   const begins = (before: Placed, line: Placed) => {
-    if (!isWrapped || gapBetween(before, line) > pitch * 1.3 || !isAlike(before, line) || isTitle(line)) return true
+    if (!isWrapped || isWhole(before) || gapBetween(before, line) > pitch * 1.3 || !isAlike(before, line) || isTitle(line)) return true
     if (isTitle(before) && !/^[a-z]/.test(line.text)) return true
     const ended = endsSentence(before.text)
     if (line.indent > line.height * 0.8 && (ended || line.indent - before.indent > line.height / 2)) return true
