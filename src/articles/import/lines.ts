@@ -65,19 +65,25 @@ const OPENING = /^(?:(?:\d{1,3}|[A-G])[.．、)]\s*\D|\[[A-Z]\]|[•·●-]\s|[A
 /** No page is narrower, in heights of its letters: shorter lines are notes, verses and entries of lists. */
 const NARROWEST = 11
 
-/** Whether a sentence goes on in the next line: in small letters, or from one Chinese sign to the next. */
-const breaksOff = ({ text, width, height }: Placed, next: Line) =>
-  width >= NARROWEST * height &&
-  ((/[A-Za-z,;-]$/.test(text) && /^[a-z]/.test(next.text)) || (/[\u3400-\u9fff，、]$/.test(text) && /^[\u3400-\u9fff]/.test(next.text)))
+/** Whether a sentence goes on in the next line: in small letters, or behind a full line of Chinese. */
+const breaksOff = (line: Placed, next: Line) =>
+  line.width >= NARROWEST * line.height &&
+  ((/[A-Za-z,;-]$/.test(line.text) && /^[a-z]/.test(next.text)) ||
+    (/[\u3400-\u9fff，、]$/.test(line.text) && /^[\u3400-\u9fff]/.test(next.text) && roomIn(line, next) < CLEARLY))
 
-/** Whether lines end at the edge of a page: more of the text breaks off there than stops before. Without a sentence, it is a poem or a list. */
+/**
+ * Whether lines end at the edge of a page: a good part of the text breaks off there, and less stops before. Where no sentence ends, it is a
+ * poem or a list.
+ */
 function areWrapped(lines: readonly Placed[]): boolean {
-  let [broken, stopped] = [0, 0]
-  for (const [i, line] of lines.slice(0, -1).entries()) {
-    if (breaksOff(line, lines[i + 1])) broken += line.text.length
-    else if (!endsSentence(line.text) && roomIn(line, lines[i + 1]) > CLEARLY) stopped += line.text.length
+  let [broken, stopped, all] = [0, 0, 0]
+  for (const [i, line] of lines.entries()) {
+    const next = lines[i + 1]
+    all += line.width
+    if (next && breaksOff(line, next)) broken += line.width
+    else if (next && !endsSentence(line.text) && roomIn(line, next) > CLEARLY) stopped += line.width
   }
-  return broken > stopped && lines.some(({ text }) => /[a-z][.!?]["'”’)]*(?:\s|$)|[。！？]/.test(text))
+  return broken > Math.max(stopped, all / 10) && lines.some(({ text }) => /[a-z][.!?]["'”’)]*(?:\s|$)|[。！？]/.test(text))
 }
 
 /**
@@ -95,8 +101,7 @@ export function paragraphsOf(columns: readonly (readonly Line[])[], known: { pit
     if (!isWrapped || isWhole(before) || gapBetween(before, line) > pitch * 1.3 || !isAlike(before, line) || isTitle(line)) return true
     if (isTitle(before) && !/^[a-z]/.test(line.text)) return true
     const ended = endsSentence(before.text)
-    if (line.indent > line.height * 0.8 && (ended || line.indent - before.indent > line.height / 2)) return true
-    if (ended && (OPENING.test(line.text) || isChinese(before) !== isChinese(line))) return true
+    if (ended && (line.indent > line.height * 0.8 || OPENING.test(line.text) || isChinese(before) !== isChinese(line))) return true
     return !breaksOff(before, line) && roomIn(before, line) > SLACK
   }
 
