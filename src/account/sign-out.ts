@@ -1,11 +1,14 @@
 import { cloud } from '../cloud/cloud.ts'
-import { storeAccount } from '../core/account-switch.ts'
 import type { Command } from '../core/commands.ts'
 import { html } from '../core/markup.ts'
-import { hasPendingCloudChanges, whatWaits } from '../core/outbox.ts'
+import { hasPendingCloudChanges, whatWaits, whyUnsent } from '../core/outbox.ts'
 import { openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { markBusy } from '../core/page/startup.ts'
 import { pinAccount, singleFlight } from '../core/pin.ts'
+import { learningStoreOwnerId, state } from '../core/state.ts'
+import { mergeSnapshot } from '../core/store/learning-store.ts'
+import { queueWebLearningWrite, webStoreReady } from '../core/store/persist.ts'
+import { durableRuntimeStateSnapshot } from '../core/store/save.ts'
 import { sendEverything } from '../sync/flush.ts'
 import { endSession, noteLeaving } from './session-end.ts'
 
@@ -54,16 +57,13 @@ let choose: (leaves: boolean) => void = () => {}
 
 /** Tells what would stay on the device. It is still being sent: when all has arrived, nothing is left to choose. */
 async function askWhetherToLeave(current: () => boolean): Promise<boolean> {
-  const failure = storeAccount().then(
-    () => null,
-    error => error,
-  )
-  const isLost = Boolean(await Promise.race([failure, wait(PATIENCE_MS)]))
+  const isLost = !(await Promise.race([canBeKept(), wait(PATIENCE_MS).then(() => true)]))
   if (!current() || !hasPendingCloudChanges()) return current()
-  const consequence = isLost ? '它们会丢失，因为这台设备也保存不了' : '它们会留在这台设备上，等你下次在这里登录时再发送'
+  const [why, later] = whyUnsent() === 'refused' ? ['需要你处理', '处理'] : ['还没有发送', '发送']
+  const consequence = isLost ? '它们会丢失，因为这台设备也保存不了' : `它们会留在这台设备上，等你下次在这里登录时再${later}`
   const sheet = openDialog(
     '还有内容没有发送',
-    html`<p class="note">${new Intl.ListFormat('zh').format(whatWaits())}还没有发送：现在退出，${consequence}。</p>
+    html`<p class="note">${new Intl.ListFormat('zh').format(whatWaits())}${why}：现在退出，${consequence}。</p>
       <p class="note">不选择的话，半分钟后会自动退出。</p>
       <div class="actions">
         <button class="button secondary" type="button" data-action="modal-close">取消</button>
@@ -75,6 +75,13 @@ async function askWhetherToLeave(current: () => boolean): Promise<boolean> {
     choose = resolve
   })
   return Promise.race([chosen, sentLater(pinDialog(sheet)), wait(UNATTENDED_MS).then(() => true)])
+}
+
+/** Whether the device has room for what only the page holds. */
+async function canBeKept(): Promise<boolean> {
+  const snapshot = () => ({ runtime: durableRuntimeStateSnapshot(), updatedAt: state.stateSavedAt })
+  const stored = queueWebLearningWrite(async () => webStoreReady() && mergeSnapshot(learningStoreOwnerId(), snapshot()))
+  return stored.catch(() => false)
 }
 
 async function sentLater(open: () => boolean): Promise<boolean> {

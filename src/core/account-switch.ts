@@ -7,20 +7,17 @@ import { queueWebLearningWrite } from './store/persist.ts'
 import { reconcileWithStore } from './store/reconcile.ts'
 import { holdSavedCopy, savedState, withoutLearningRows } from './store/save.ts'
 
-/** Puts what only the page holds of the account into its learning store, from where the next sign-in takes it back. Fails without room. */
-export function storeAccount(): Promise<unknown> {
+/** Puts what only the page holds of the account into its learning store, from where the next sign-in takes it back. */
+function storeLeavingAccount() {
   const ownerId = learningStoreOwnerId()
+  if (!ownerId || !webLearningStoreAvailable()) return
   const leaving = { ...savedState(), ui: { ...state.ui } }
-  return queueWebLearningWrite(async () => {
+  const stored = queueWebLearningWrite(async () => {
     const { state: kept, changes } = reconcileWithStore(leaving, await hydrate(ownerId))
     await mergeSnapshot(ownerId, { ...changes, runtime: withoutLearningRows(kept) })
   })
-}
-
-function storeLeavingAccount() {
-  if (!learningStoreOwnerId() || !webLearningStoreAvailable()) return
   // Should the page be closed before that, the next one finds the account's copy and stores it.
-  holdSavedCopy(storeAccount())
+  holdSavedCopy(stored)
 }
 
 /**

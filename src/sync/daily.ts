@@ -135,7 +135,7 @@ export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow
 }
 
 /** Stores a day with its bookkeeping on the device. */
-export async function persistDailySyncState(ownerId: string, day: StudyDay): Promise<void> {
+async function persistDailySyncState(ownerId: string, day: StudyDay): Promise<void> {
   if (!webLearningStoreAvailable()) throw new Error('当前设备无法安全保存学习统计')
   await storeDay(ownerId, day)
 }
