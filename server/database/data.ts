@@ -109,6 +109,8 @@ async function keepPrepared(ingredients: string[], make: (folder: string) => Pro
     // Somebody else was faster.
     rmSync(draft, { recursive: true })
   }
+  // A process whose clock was put ahead would take it for an old one.
+  utimesSync(folder, new Date(), new Date())
   const unused = (name: string) => (statSync(join(cache, name), { throwIfNoEntry: false })?.mtimeMs ?? 0) < Date.now() - 3_600_000
   for (const name of readdirSync(cache).filter(unused)) rmSync(join(cache, name), { recursive: true, force: true })
   return folder

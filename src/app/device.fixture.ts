@@ -21,7 +21,7 @@ import { answerCurrentQuestion } from '../study/answer.ts'
 import { beginStudySession } from '../study/begin.ts'
 import { localLearningHydrated } from '../study/local-state.ts'
 import { toggleManualMaster } from '../study/mastery.ts'
-import { setGlobalDailyTarget, setTodayTarget } from '../study/plan/today.ts'
+import { setGlobalDailyTarget, setTodayTarget, todayTarget } from '../study/plan/today.ts'
 import { currentStudyItem } from '../study/session.ts'
 import { recordAnswer } from '../sync/answers.fixture.ts'
 import { flushCloudSync } from '../sync/flush.ts'
@@ -97,6 +97,9 @@ export async function openBook(kind: 'word' | 'phrase' | 'own', title = '') {
   while (!found()) await pause()
   await activateUserWordbookStudy(found()!)
 }
+
+/** Asks for so many new words on top of today's. */
+export const learnMore = (count: number) => setTodayTarget(todayTarget() + count)
 
 /** Opens a page and waits until it tells everything that is asked for. Gives the numbers in it. */
 export async function read(route: Route, patterns: string[], studentId: string | null = null): Promise<number[]> {

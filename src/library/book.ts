@@ -73,7 +73,10 @@ export async function followBook(): Promise<void> {
   if (route !== 'study') {
     const isThere = BOOKS.length === 0 || BOOKS.some(({ code }) => code === settings.selectedBookCode)
     if (settings.changedAt.selectedBookCode && isThere) library.selectedBookCode = settings.selectedBookCode
-    if (isOpenedElsewhere()) await (await openRoom('library')).followOpenedWordbook()
+    if (isOpenedElsewhere()) {
+      const following = openRoom('library').then(library => library.followOpenedWordbook())
+      await following.catch(error => console.warn('The word book that was opened last is not here yet', error))
+    }
   }
   await loadLibrary(true, { waitForRefresh: hasActiveUserWordbookStudy() })
 }

@@ -256,3 +256,36 @@ test('what was learned today of a word book stays counted on every page when its
   expect(await learnt(laptop)).toBe(after)
   await Promise.all([phone, tablet, desk, laptop].map(device => device.close()))
 })
+
+test('a day asks each word book for its own words, and every device goes on with the book that was opened last', async () => {
+  const teacher = await makeAccount('teacher')
+  const student = await makeAccount('student', { teacher })
+  await makeBook(student, 'create_member_personal_wordbook', '五个词', await wordsFrom(200, 3), ['blorptan', 'quevnik'])
+  const given = await makeBook(teacher, 'create_and_publish_teacher_wordbook', '第五单元', await wordsFrom(300, 9), [])
+  const task = { p_revision_id: given.revision_id, p_student_ids: [student.id], p_start_date: '2020-01-01', p_due_date: null }
+  await ask(teacher, '/rest/v1/rpc/assign_teacher_wordbook', { body: { ...task, p_daily_new_words: 3 } })
+  const [phone, tablet] = await Promise.all([openDevice(student, 9, 'phone', 0), openDevice(student, 9, 'tablet', 0)])
+  for (const device of [phone, tablet]) await device.reopen(Date.now(), 'day')
+  /** What both devices tell of today, once each has heard of the other. */
+  async function today() {
+    for (const action of ['refresh', 'flush', 'refresh'] as const) for (const device of [phone, tablet]) await device.call(action)
+    const [one, other] = await Promise.all(
+      [phone, tablet].map(device => device.call('read', 'home', ['今日新学(\\d+)/(\\d+)', '剩余任务(\\d+)'])),
+    )
+    expect(other).toEqual(one)
+    return one
+  }
+
+  expect(await today(), 'the class book, since none was chosen').toEqual([0, 3, 3])
+  await phone.call('study', 'new', 2)
+  expect(await today()).toEqual([2, 3, 3])
+  await phone.call('openBook', 'own', '五个词')
+  expect(await today()).toEqual([0, 5, 5])
+  await tablet.call('openBook', 'own', '第五单元')
+  await tablet.call('study', 'new', 40)
+  await tablet.call('learnMore', 2)
+  expect(await today()).toEqual([3, 5, 2])
+  await phone.call('openBook', 'word')
+  expect(await today(), 'which has those words as well').toEqual([3, 30, 27])
+  await Promise.all([phone, tablet].map(device => device.close()))
+})
