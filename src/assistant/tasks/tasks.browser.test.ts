@@ -122,6 +122,9 @@ it('shows what was done in lines of its own, and words without them as such', as
   // A question about something is no such claim.
   plan({ message: '要叫什么名字？' })
   expect((await submit('把我的收藏做成词书', { newTask: true }))?.messages[1].onlyWords).toBeUndefined()
+  // Whoever asked gets the answer.
+  plan(call('list_notes'), told)
+  expect(await submit('美食吧')).toMatchObject({ status: 'completed', steps: [{ name: 'list_notes' }] })
 })
 
 it('asks before one instruction uses up the day, and nothing is paid until the user has answered', async () => {

@@ -165,14 +165,6 @@ async function goOn(run: TaskRun, instruction: string, request: Request): Promis
   })
 }
 
-/** Is the answer to a question about something that is being done? */
-const continuesAction = (run: TaskRun) =>
-  run.status === 'waiting' &&
-  (run.requiresAction ||
-    run.verificationPending ||
-    run.choices.length > 0 ||
-    receiptsOf(run).some(({ userTurn, status }) => userTurn === run.userTurn && status === 'waiting'))
-
 const revision = (before: string, text: string) =>
   `用户修订了先前指令：${before}\n以下修订内容取代原指令。保留已完成操作及真实回执，不要重复创建或执行已经完成的内容；只处理修订要求的后续变更。\n修订指令：\n${text}`
 
@@ -186,7 +178,8 @@ function takeInstruction(run: TaskRun, text: string, attachments: readonly Attac
   }
   const chosen = run.choices.find(({ value }) => value === text)
   const open = unresolved ?? receiptsOf(run).find(({ userTurn, status }) => userTurn === run.userTurn && status === 'waiting')
-  beginTurn(run, { edited, useAppTools: continuesAction(run) })
+  // Only the planner asks and waits: the answer is for it.
+  beginTurn(run, { edited, useAppTools: run.status === 'waiting' })
   // A yes wants it done: it is this instruction's work from now on. Who has filled in a form has done it, and may say so.
   const asked = open?.status !== 'waiting' || open.result?.requiresConfirmation
   if (open && (chosen ? !isCancel(text) : asked && agrees(text))) open.userTurn = run.userTurn
