@@ -34,7 +34,7 @@ function mended(written: string): string {
       while (open.at(-1) !== sign) close()
       close()
       if (!open.length) break
-    } else signs.push(sign)
+    } else if (/[\w\s.,:+-]/.test(sign)) signs.push(sign)
   }
   while (open.length) close()
   return signs.join('')
@@ -44,7 +44,8 @@ function mended(written: string): string {
 export function writtenRecord(text: string, read?: (name: string, value: unknown) => unknown): unknown {
   const from = text.indexOf('{')
   if (from < 0) return undefined
-  for (const json of [() => text.slice(from, text.lastIndexOf('}') + 1), () => mended(text.slice(from))]) {
+  const fence = text.indexOf('\n```', from)
+  for (const json of [() => text.slice(from, text.lastIndexOf('}') + 1), () => mended(text.slice(from, fence < 0 ? undefined : fence))]) {
     try {
       return JSON.parse(json(), read)
     } catch {}
