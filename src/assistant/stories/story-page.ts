@@ -75,14 +75,10 @@ function storyMarkup(text: string, words: readonly string[]): Markup {
   const { content: english, translation } = readingText({ content: text, translation: '', sourceType: 'ai' })
   // Its parts aren't told apart.
   if (english === text) return html`${paragraphs(text).map(paragraph => proseMarkup(paragraph))}`
-  const meanings =
-    text
-      .split(MEANINGS)[1]
-      ?.split('\n')
-      .map(line => line.trim())
-      .filter(Boolean) ?? []
+  // Each names its word; a line without one says goodbye.
+  const meanings = text.split(MEANINGS)[1]?.match(/.*[a-z].*/gi) ?? []
   return html`<h3 lang="en">${deriveTitle(text, words)}</h3>${proseMarkup(english, true)}${proseMarkup(translation)}
-    ${meanings.length > 0 && html`<ul class="meanings" aria-label="目标词义">${meanings.map(line => html`<li>${line.replace(/^([-*•]|\d+[.、])\s*/, '')}</li>`)}</ul>`}`
+    ${meanings.length > 0 && html`<ul class="meanings" aria-label="目标词义">${meanings.map(line => html`<li>${line.trim().replace(/^([-*•]|\d+[.、])\s*/, '')}</li>`)}</ul>`}`
 }
 
 function articleMarkup({ content, words, supplement }: StoryArticle, title: string): Markup {
