@@ -27,7 +27,7 @@ import { getPersonalWordbookItems } from '../../private_library/favourite-lists.
 import { isRefusal } from '../../private_library/outbox.ts'
 import { getFavoritePractice, saveFavoritePractice, saveLocalFavoritePractice } from '../../private_library/practice-state.ts'
 import type { Favorite } from '../../private_library/records.ts'
-import { ready, recordOf } from '../../private_library/store.ts'
+import { ready, recordOf, recordsOf } from '../../private_library/store.ts'
 import { warmCandidates } from '../../study/content/candidates.ts'
 import { pressMaster } from '../../study/mastery.ts'
 import { leaveStudyRun, showStudyRun } from '../../study/run.ts'
@@ -215,9 +215,10 @@ onAccountSwitch(() => refused.clear())
 
 /** Books with steps that the service doesn't have, from whichever visit. */
 const unsentBooks = () =>
-  personalWordbooks()
-    .map(({ id }) => id)
-    .filter(id => recordOf(`practice:${id}`)?.data.dirty && !refused.has(id))
+  recordsOf('practice')
+    .filter(({ data }) => data.dirty)
+    .map(({ id }) => id.slice('practice:'.length))
+    .filter(book => !refused.has(book) && !recordOf(`book:${book}`)?.data.deleted)
 
 async function sendPractice(book: string) {
   const queue = queues.get(book)
