@@ -380,16 +380,19 @@ test('a corrected entry stays the same in the next version, and what was learned
     p_display_text: 'knowledge',
     p_meaning_zh: '知识',
   })
-  const publish = async (n: number, ...items: object[]) => {
-    await base.call(teacher, 'publish_teacher_wordbook_revision', request(n, items, { p_wordbook_id: book.wordbook_id }))
+  const publish = async (n: number, items: object[], made: object = {}) => {
+    await base.call(teacher, 'publish_teacher_wordbook_revision', request(n, items, { p_wordbook_id: book.wordbook_id, ...made }))
     return (await read(teacher, book)).items
   }
+  // Who made the next version before the correction is told so.
+  const madeWith = (p_expected_corrections: number) => ({ p_expected_revision_id: book.revision_id, p_expected_corrections })
+  await expect(publish(33, [item('knowlege')], madeWith(0))).rejects.toMatchObject(conflict)
   const same = { user_entry_id: first!.user_entry_id, display_text: 'knowledge' }
-  expect(await publish(31, item('zyx'), item('Knowledge'))).toMatchObject([
+  expect(await publish(31, [item('zyx'), item('Knowledge')], madeWith(1))).toMatchObject([
     {},
     { ...same, display_text: 'Knowledge', match_status: 'unmatched' },
   ])
-  expect(await publish(32, item('knowledge', { word_id: id(80), match_status: 'exact' }))).toMatchObject([same])
+  expect(await publish(32, [item('knowledge', { word_id: id(80), match_status: 'exact' })])).toMatchObject([same])
   const learned = await base.as(student, `select correct_count from user_word_progress where word_id = '${id(80)}'`)
   expect([...learned]).toEqual([{ correct_count: 3 }])
   // Who learns the first version goes on with the official word.

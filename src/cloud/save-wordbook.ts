@@ -54,8 +54,9 @@ export async function saveWordbook(method: SaveMethod, request: WordbookRequest,
   } catch (error) {
     const made = request.replaces && madeBefore(error)
     if (!made) throw error
-    const revision = { requestId: crypto.randomUUID(), wordbookId: made.wordbook_id, expectedRevisionId: made.revision_id }
-    return saveCalls[saveMethod(method.includes('Teacher'), made.wordbook_id)]({ ...request, ...revision }, options)
+    const { wordbook_id: wordbookId, revision_id: expectedRevisionId } = made
+    const revision = { requestId: crypto.randomUUID(), wordbookId, expectedRevisionId, expectedCorrections: undefined }
+    return saveCalls[saveMethod(method.includes('Teacher'), wordbookId)]({ ...request, ...revision }, options)
   }
 }
 

@@ -37,6 +37,8 @@ export interface WordbookRequest {
   wordbookId?: string | null
   /** The revision that the new one replaces; a teacher's book can do without it. */
   expectedRevisionId?: string | null
+  /** How often that had been corrected when the new one was made of it. */
+  expectedCorrections?: number
   /** A document with full entries is stored beside the revision. */
   completeImport?: boolean
 }
@@ -317,11 +319,11 @@ export async function createTeacherWordbook(request: WordbookRequest, options: C
 
 /** The next revision of a teacher's book. What students were given stays as it is. */
 export async function publishTeacherWordbookRevision(request: WordbookRequest, options: CallOptions = {}): Promise<SavedWordbook> {
-  const { wordbookId, expectedRevisionId } = request
+  const { wordbookId, expectedRevisionId, expectedCorrections } = request
   const parameters = {
     ...normalizeUserWordbookRequest(request),
     p_wordbook_id: wordbookId ?? '',
-    ...(expectedRevisionId && { p_expected_revision_id: expectedRevisionId }),
+    ...(expectedRevisionId && { p_expected_revision_id: expectedRevisionId, p_expected_corrections: expectedCorrections ?? null }),
   }
   return cloud.rpc('publish_teacher_wordbook_revision', parameters, options)
 }

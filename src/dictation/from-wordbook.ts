@@ -157,10 +157,12 @@ export const prepareUserWordbookFromPersonalWordbook = (button: HTMLElement) =>
     const [entries] = await Promise.all([readPersonalWordbookExportItems(favorites, true), openRoom('library'), restoreImportDrafts()])
     if (!current()) return
     if (entries.length === 0) return toast('当前单词本没有可导出的词条')
-    const items = entries.map(({ identity, ...entry }) => ({ ...entry, meaningZh: meaningInOneLine(entry.meaningZh) || '待补充释义' }))
+    const items = importEntries(
+      entries.map(({ identity, ...entry }) => ({ ...entry, meaningZh: meaningInOneLine(entry.meaningZh) || '待补充释义' })),
+    ).map(entry => ({ ...entry, from: entry.inputText }))
     // What they mean may be looked up, and isn't always found.
-    const said = new Map(items.map(({ inputText }) => [inputText, '']))
-    beginWordbook({ ...emptyDraft(book.id), said, title: book.name.trim() || NAMELESS, items: importEntries(items) })
+    const said = new Map(items.map(({ inputText }) => [inputText, { inputText, meaningZh: '', whole: '' }]))
+    beginWordbook({ ...emptyDraft(book.id), said, title: book.name.trim() || NAMELESS, items })
     if (entries.length < favorites.length) toast(`${favorites.length - entries.length} 个相同的词条已合并`)
   })
 

@@ -9,7 +9,7 @@ import { canManageTeacherContent } from '../core/routes.ts'
 import { signedInId } from '../core/state.ts'
 import { setTeacherDictationSource } from '../dictation/source.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
-import { beginWordbook } from '../library/import/begin-wordbook.ts'
+import { beginWordbook, saidOf } from '../library/import/begin-wordbook.ts'
 import { emptyDraft, restoreImportDrafts } from '../library/import/import-draft.ts'
 import { savedEntry } from '../library/import/import-entry.ts'
 import { selectedUserWordbook } from '../library/own/user-wordbooks.ts'
@@ -74,11 +74,12 @@ async function showTeacherWordbookRevision() {
   await restoreImportDrafts()
   const book = current() && openBook('归档词书不能创建新版本')
   if (!book) return
-  const { revisionId: baseRevisionId } = openedWordbook
-  const items = openedWordbook.items.map(savedEntry)
+  const { revisionId: expectedRevisionId, items: shown } = openedWordbook
+  const base = { expectedRevisionId, expectedCorrections: shown.reduce((sum, { correctionCount = 0 }) => sum + correctionCount, 0) }
   const { id: targetWordbookId, title, description, source_type: sourceType } = book
-  const said = new Map(items.map(({ inputText, meaningZh, completeEntry }) => [inputText, JSON.stringify(completeEntry) ?? meaningZh]))
-  beginWordbook({ ...emptyDraft(targetWordbookId), said, targetWordbookId, baseRevisionId, title, description, sourceType, items })
+  const items = shown.map(savedEntry)
+  const said = new Map(items.map(entry => [entry.from!, saidOf(entry)]))
+  beginWordbook({ ...emptyDraft(targetWordbookId), said, targetWordbookId, base, title, description, sourceType, items })
 }
 
 /** Takes the book's entries to where papers are made. */

@@ -364,8 +364,10 @@ language sql stable security definer set search_path = '' as $$
   from public.user_wordbook_revisions where id = p_revision_id
 $$;
 
--- Publishes a revision of the caller's book, or of a new one. `p_expected` is the revision that it replaces, where that matters.
-create function private.publish_wordbook(p_request jsonb, p_audience text, p_wordbook_id uuid = null, p_expected uuid = null) returns jsonb
+-- Publishes a revision of the caller's book, or of a new one. `p_expected` is the revision that it replaces, where that matters, and
+-- `p_corrections` how often that had been corrected.
+create function private.publish_wordbook(p_request jsonb, p_audience text, p_wordbook_id uuid = null, p_expected uuid = null,
+  p_corrections bigint = null) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 declare
   owner uuid := auth.uid();
@@ -425,7 +427,10 @@ begin
       raise exception '没有权限修改这个词书' using errcode = '42501';
     elsif book.archived_at is not null then
       raise exception '归档词书不能创建新版本' using errcode = 'PT409';
-    elsif book.current_revision_id is distinct from coalesce(p_expected, book.current_revision_id) then
+    elsif book.current_revision_id is distinct from coalesce(p_expected, book.current_revision_id) or p_corrections <> (
+      select count(*) from public.user_wordbook_item_corrections correction
+      join public.user_wordbook_revision_items item on item.id = revision_item_id where revision_id = book.current_revision_id
+    ) then
       raise exception '词书已有更新的版本，请重新读取后再保存' using errcode = 'PT409';
     end if;
   end if;
@@ -512,15 +517,15 @@ begin
     'p_source_type', p_source_type, 'p_items', p_items), 'teacher');
 end $$;
 
--- A revision that was made of an older one doesn't take the place of what has been published meanwhile. Whoever doesn't tell which revision
--- it was made of publishes all the same.
+-- A revision that was made of an older one doesn't take the place of what has been published or corrected meanwhile. Whoever doesn't tell
+-- which revision it was made of, with how many corrections, publishes all the same.
 create function public.publish_teacher_wordbook_revision(p_request_id text, p_title text, p_description text, p_source_type text,
-  p_items jsonb, p_wordbook_id uuid, p_expected_revision_id uuid = null) returns jsonb
+  p_items jsonb, p_wordbook_id uuid, p_expected_revision_id uuid = null, p_expected_corrections bigint = null) returns jsonb
 language plpgsql set search_path = '' as $$
 begin
   perform private.require_teacher();
   return private.publish_wordbook(jsonb_build_object('p_request_id', p_request_id, 'p_title', p_title, 'p_description', p_description,
-    'p_source_type', p_source_type, 'p_items', p_items), 'teacher', p_wordbook_id, p_expected_revision_id);
+    'p_source_type', p_source_type, 'p_items', p_items), 'teacher', p_wordbook_id, p_expected_revision_id, p_expected_corrections);
 end $$;
 
 -- A document of full entries is stored beside the revision once there is one: `p_complete_import` changes nothing here.

@@ -2,26 +2,38 @@ import type { Command } from '../../core/commands.ts'
 import { html } from '../../core/markup.ts'
 import { openDialog } from '../../core/page/dialogs.ts'
 import { onAccountSwitch } from '../../core/state.ts'
+import { correctedEntry } from '../own/corrected-entry.ts'
 import { showImportDraft } from './import-composer.ts'
-import { resumeDraft, takeDraft, type UserWordbookImportDraft, wordbookDraft } from './import-draft.ts'
+import { resumeDraft, type SaidOfEntry, takeDraft, type UserWordbookImportDraft, wordbookDraft } from './import-draft.ts'
+import { checkLink, type ImportEntry, takeCompleteEntry } from './import-entry.ts'
 
 /**
  * Word books that are made of something: the next version of a book, or a book of favourites. Each press of the button makes them anew, unless
- * changes were left there. Then their maker chooses: to begin anew all the same, or to go on. Who goes on finds the words that were added to the
- * source since, corrected there or removed as they are there now, and all others as they were left. The question names them.
+ * changes were left there. Then their maker chooses: to begin anew all the same, or to go on. Who goes on finds all as it was left, and takes
+ * over what the source says otherwise since: words that were added or removed there, and each text that was corrected. The question names them.
  */
 
-/** What the question is about: the book as it is made anew, and the words of which its source says something else than before. */
-let asked: { anew: UserWordbookImportDraft; words: readonly string[] } | null = null
+/** What the question is about: the book as it is made anew. */
+let asked: UserWordbookImportDraft | null = null
 onAccountSwitch(() => {
   asked = null
 })
 
+export const saidOf = ({ inputText, meaningZh, completeEntry }: ImportEntry): SaidOfEntry => ({
+  inputText,
+  meaningZh,
+  whole: completeEntry ? JSON.stringify(completeEntry) : '',
+})
+const isSame = (one: SaidOfEntry | undefined, other: SaidOfEntry | undefined) =>
+  one?.inputText === other?.inputText && one?.meaningZh === other?.meaningZh && one?.whole === other?.whole
+
 export function beginWordbook(anew: UserWordbookImportDraft) {
   const left = resumeDraft(anew.source)
   if (!left?.changed) return begin(anew)
-  const words = [...new Set([...anew.said.keys(), ...left.said.keys()])].filter(word => anew.said.get(word) !== left.said.get(word))
-  asked = { anew, words }
+  asked = anew
+  const names = [...new Set([...anew.said.keys(), ...left.said.keys()])]
+  const changed = names.filter(name => !isSame(anew.said.get(name), left.said.get(name)))
+  const words = changed.map(name => (anew.said.get(name) ?? left.said.get(name)!).inputText)
   const named = words.slice(0, MOST_NAMED).join('、') + (words.length > MOST_NAMED ? ` 等 ${words.length} 个` : '')
   openDialog(
     '继续上次的修改？',
@@ -43,21 +55,38 @@ function begin(anew: UserWordbookImportDraft) {
   showImportDraft()
 }
 
+/** An entry as it was left, with the texts that its source has corrected since. */
+function caughtUp(mine: ImportEntry, before: SaidOfEntry, now: ImportEntry): ImportEntry {
+  if (isSame(saidOf(mine), before)) return now
+  const meaningZh = now.meaningZh === before.meaningZh ? mine.meaningZh : now.meaningZh
+  const entry = { ...(now.inputText === before.inputText ? mine : now), meaningZh }
+  if (mine.completeEntry) entry.completeEntry = correctedEntry(mine.completeEntry, entry.inputText, meaningZh)
+  takeCompleteEntry(entry)
+  checkLink(entry)
+  return entry
+}
+
 function resume() {
-  const { anew, words } = asked!
+  const anew = asked!
   const left = wordbookDraft()!
   // Who has heard what was saved meanwhile may save something else in its place.
-  left.baseRevisionId = anew.baseRevisionId
+  left.base = anew.base
   if (!isWritten(left)) {
-    const changed = new Set(words)
-    left.items = left.items.filter(({ inputText }) => !changed.has(inputText))
-    for (const [at, entry] of anew.items.entries()) if (changed.has(entry.inputText)) left.items.splice(at, 0, entry)
+    const source = new Map(anew.items.map(entry => [entry.from, entry]))
+    left.items = left.items.flatMap(mine => {
+      const before = left.said.get(mine.from ?? '')
+      const now = source.get(mine.from)
+      if (!before) return mine
+      if (!now) return []
+      return isSame(before, anew.said.get(mine.from!)) ? mine : caughtUp(mine, before, now)
+    })
+    for (const [at, entry] of anew.items.entries()) if (!left.said.has(entry.from!)) left.items.splice(at, 0, entry)
     left.said = anew.said
   }
   showImportDraft()
 }
 
 export const beginCommands: Command[] = [
-  { on: '[data-action="begin-import-anew"]', run: () => begin(asked!.anew) },
+  { on: '[data-action="begin-import-anew"]', run: () => begin(asked!) },
   { on: '[data-action="resume-import"]', run: resume },
 ]

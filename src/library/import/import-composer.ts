@@ -142,7 +142,9 @@ export async function previewUserWordbookImport(form: HTMLFormElement) {
     },
     done({ matched, unread }) {
       if (draft.importMode !== mode || rawByMode[mode] !== source) return showStatus(form, CHANGED_MEANWHILE)
-      change(draft, { items: importEntries(matched), unread, sourceType: 'pasted_pairs' })
+      const from = new Map([...draft.said].map(([name, { inputText }]) => [inputText, name]))
+      const items = importEntries(matched).map(entry => ({ ...entry, from: from.get(entry.inputText) }))
+      change(draft, { items, unread, sourceType: 'pasted_pairs' })
       showUserWordbookPreview()
     },
     failed: error => showStatus(form, failureText(error, '匹配失败，请稍后重试'), true),

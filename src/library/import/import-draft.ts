@@ -1,4 +1,4 @@
-import type { WordbookSourceType } from '../../cloud/wordbooks.ts'
+import type { WordbookRequest, WordbookSourceType } from '../../cloud/wordbooks.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
 import { ownedKey, withContentStore } from '../../core/store/content-cache.ts'
 import type { ImportEntry } from './import-entry.ts'
@@ -12,11 +12,18 @@ import type { VocabularyImportIssue } from './vocabulary-rows.ts'
 
 export type ImportMode = 'simple' | 'complete'
 
+/** An entry as the source of a draft has it; `whole` is what a full one says. */
+export interface SaidOfEntry {
+  inputText: string
+  meaningZh: string
+  whole: string
+}
+
 export interface UserWordbookImportDraft {
   /** The id of the book or of the favourites that it is made of, or one of the names below. */
   source: string
-  /** Its words, with what it said of each. */
-  said: ReadonlyMap<string, string>
+  /** What it said of its entries, by their `from`. */
+  said: ReadonlyMap<string, SaidOfEntry>
   /** Somebody has worked on it: what was only looked at is made anew. */
   changed?: boolean
   title: string
@@ -30,8 +37,8 @@ export interface UserWordbookImportDraft {
   sourceType: WordbookSourceType
   /** The teacher's book that gets a new revision. */
   targetWordbookId: string | null
-  /** The revision that its maker knows: what was saved after it must not be lost. */
-  baseRevisionId?: string
+  /** The revision that its maker knows: what was saved or corrected after it must not be lost. */
+  base?: Pick<WordbookRequest, 'expectedRevisionId' | 'expectedCorrections'>
   description: string
   /** The last attempt to save it: the book may exist although nobody has heard of it. */
   attempt: { requestId: string; texts: string[] } | null

@@ -7,6 +7,8 @@ import { lexicalTypeOf, type VocabularyImportItem, type VocabularyMatch, type Vo
 
 /** An entry of the book, as it can still be changed. */
 export interface ImportEntry extends VocabularyImportItem {
+  /** By what the source of its draft knows it, whatever its texts are by now. */
+  from?: string
   /** The official words and phrases that it can be linked to. */
   candidates: readonly VocabularyMatchCandidate[]
   /** The chosen one's place among them; -1: none. */
@@ -41,7 +43,7 @@ export function takeCompleteEntry(entry: VocabularyImportItem) {
 
 /** The entry of a book that is there already, corrected and linked as it is. */
 export function savedEntry(item: StudyItem, i: number): ImportEntry {
-  const { contentType, contentId: targetId, word: inputText, officialText, completeEntry } = item
+  const { contentType, contentId: targetId, word: inputText, officialText, completeEntry, userEntryId } = item
   const normalizedText = normalizeVocabularyText(inputText)
   const meaningZh = item.userMeaningZh || item.meaning
   const entry: VocabularyImportItem = {
@@ -59,7 +61,9 @@ export function savedEntry(item: StudyItem, i: number): ImportEntry {
   const matchStatus = item.matchStatus as MatchStatus
   const link = { targetId, matchStatus, displayText: officialText || inputText, meaningZh: '', confidence: 1 }
   const candidates = contentType === 'unmatched' ? [] : [{ ...link, targetType: contentType }]
-  return { ...entry, candidates, choice: candidates.length - 1, foundFor: textsOf(entry), asFound: true }
+  // “saw” may stand there for “see” as well.
+  const from = `${userEntryId} ${completeEntry?.lemma ?? ''}`
+  return { ...entry, from, candidates, choice: candidates.length - 1, foundFor: textsOf(entry), asFound: true }
 }
 
 /** After a correction: a link belongs to the word for which it was found. */

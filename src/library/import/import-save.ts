@@ -54,7 +54,7 @@ function requestIdOf(draft: UserWordbookImportDraft): string {
 const patienceFor = ({ items }: WordbookRequest) => 20_000 + 20 * items.length
 
 async function send(form: HTMLFormElement, draft: UserWordbookImportDraft): Promise<SavedWordbook> {
-  const { targetWordbookId: wordbookId, baseRevisionId: expectedRevisionId, description, sourceType } = draft
+  const { targetWordbookId: wordbookId, base, description, sourceType } = draft
   const teaches = canManageTeacherContent()
   if (wordbookId && !teaches) throw new AppError('当前账号无权更新教师词书')
   const method = saveMethod(teaches, wordbookId)
@@ -64,7 +64,7 @@ async function send(form: HTMLFormElement, draft: UserWordbookImportDraft): Prom
     replaces: true,
     title: draft.title.trim(),
     wordbookId,
-    expectedRevisionId,
+    ...base,
     description,
     sourceType,
     completeImport: document !== null,
@@ -144,7 +144,7 @@ async function openNewest(wordbookId: string) {
   const book = userWordbookById(wordbookId, 'personal')
   if (!book || !current()) return
   selectUserWordbook('personal', wordbookId, userWordbookRevisionId(book))
-  await loadUserWordbookDetails(book)
+  await loadUserWordbookDetails(book, true)
 }
 
 export const saveSubmits: Command<SubmitEvent>[] = [

@@ -10,7 +10,7 @@ import type { StudyItem } from '../../engine/types.ts'
 import { getSettings, patchSettings } from '../../private_library/settings.ts'
 import { fullBook } from '../full-book.fixture.ts'
 import * as room from '../room.ts'
-import { beginWordbook } from './begin-wordbook.ts'
+import { beginWordbook, saidOf } from './begin-wordbook.ts'
 import { parseCompleteVocabularyJson } from './complete-document.ts'
 import { emptyDraft, wordbookDraft } from './import-draft.ts'
 import { importEntries, linkOf, savedEntry } from './import-entry.ts'
@@ -248,37 +248,49 @@ test('a list that was begun outlives a material, whether that is given up or bec
 })
 
 test('who left changes to a book that is made of something goes on with them and with what was changed there since, or begins anew', async () => {
-  const begin = (baseRevisionId: string, source: Record<string, string>) => {
-    const said = new Map(Object.entries(source))
-    const given = [...said].map(([text, meaningZh]) => ({ ...ENTRY, inputText: text, normalizedText: text, meaningZh }))
-    beginWordbook({ ...emptyDraft('book'), title: '水果', said, baseRevisionId, items: importEntries(normalizePreviewMatches(given, [])) })
+  /** The source's entries, by what it knows them by. */
+  const begin = (expectedRevisionId: string, source: Record<string, string>) => {
+    const items = Object.entries(source).map(([from, text]) => {
+      const [inputText, meaningZh] = text.split(' ')
+      const [entry] = importEntries(normalizePreviewMatches([{ ...ENTRY, inputText, normalizedText: inputText, meaningZh }], []))
+      return { ...entry, from }
+    })
+    const said = new Map(items.map(entry => [entry.from, saidOf(entry)]))
+    beginWordbook({ ...emptyDraft('book'), title: '水果', said, base: { expectedRevisionId }, items })
   }
   const entries = () => wordbookDraft()!.items.map(({ inputText, meaningZh }) => `${inputText} ${meaningZh}`)
   const asked = () => [...document.querySelectorAll('.sheet > .note')].map(({ textContent }) => textContent)
   await press('[data-action="create-user-wordbook"]')
   await write('[name="source"]', 'lemon 柠檬')
-  begin('1', { appel: '苹果' })
+  begin('1', { a: 'appel 苹果' })
   // What was only looked at is made anew.
-  begin('1', { appel: '苹果', pear: '梨', plum: '李子', date: '枣' })
-  expect([entries().length, asked()]).toEqual([4, []])
+  const first = { a: 'appel 苹果', b: 'pear 梨', c: 'plumb 李子', d: 'date 枣', e: 'lichi 荔枝' }
+  begin('1', first)
+  expect([entries().length, asked()]).toEqual([5, []])
+  await write('.entry:nth-child(1) [data-user-wordbook-english]', 'apple')
   await write('.entry:nth-child(3) [data-user-wordbook-meaning]', '梅子')
+  await write('.entry:nth-child(5) [data-user-wordbook-english]', 'litchi')
   await press('.entry:nth-child(2) [data-action="delete-user-wordbook-preview"]')
   await press('[data-action="create-user-wordbook"]')
   expect((await find<Field>('[name="source"]')).value).toBe('lemon 柠檬')
 
-  begin('1', { appel: '苹果', pear: '梨', plum: '李子', date: '枣' })
+  begin('1', first)
   expect(asked()).toEqual(['“水果”有未保存的修改。'])
-  begin('2', { apple: '苹果', pear: '梨', plum: '李子', fig: '无花果' })
-  expect(asked()[1]).toBe('此后原来的词条又有变动（apple、fig、appel、date），继续修改时会一并更新。')
+  const second = { a: 'appel 红苹果', b: 'pears 梨', c: 'plum 李子', e: 'lichi 荔枝', f: 'fig 无花果' }
+  begin('2', second)
+  expect(asked()[1]).toBe('此后原来的词条又有变动（appel、pears、plum、fig、date），继续修改时会一并更新。')
   await press('[data-action="resume-import"]')
-  expect([entries(), wordbookDraft()!.baseRevisionId]).toEqual([['apple 苹果', 'plum 梅子', 'fig 无花果'], '2'])
+  expect([entries(), wordbookDraft()!.base]).toEqual([
+    ['apple 红苹果', 'plum 梅子', 'litchi 荔枝', 'fig 无花果'],
+    { expectedRevisionId: '2' },
+  ])
 
   await press('[data-action="edit-user-wordbook-import"]')
-  begin('2', { apple: '红苹果' })
-  expect(asked()[1]).toBe('此后原来的词条又有变动（apple、pear、plum、fig），继续修改时不会包含这些变动。')
+  begin('2', { ...second, f: 'figs 无花果' })
+  expect(asked()[1]).toBe('此后原来的词条又有变动（figs），继续修改时不会包含这些变动。')
   await press('[data-action="resume-import"]')
-  expect((await find<Field>('[name="source"]')).value).toBe('apple 苹果\nplum 梅子\nfig 无花果')
-  begin('2', { apple: '红苹果' })
+  expect((await find<Field>('[name="source"]')).value).toBe('apple 红苹果\nplum 梅子\nlitchi 荔枝\nfig 无花果')
+  begin('2', { a: 'apple 红苹果' })
   await press('[data-action="begin-import-anew"]')
   expect(entries()).toEqual(['apple 红苹果'])
 })
