@@ -9,9 +9,8 @@ import { canManageTeacherContent } from '../core/routes.ts'
 import { signedInId } from '../core/state.ts'
 import { setTeacherDictationSource } from '../dictation/source.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
-import { beginWordbook, saidOf } from '../library/import/begin-wordbook.ts'
-import { emptyDraft, restoreImportDrafts } from '../library/import/import-draft.ts'
-import { savedEntry } from '../library/import/import-entry.ts'
+import { beginNextVersion } from '../library/import/begin-wordbook.ts'
+import { restoreImportDrafts } from '../library/import/import-draft.ts'
 import { selectedUserWordbook } from '../library/own/user-wordbooks.ts'
 import { openedWordbook } from '../library/own/wordbook-items.ts'
 import { showTeacherAssignmentForm } from './assign.ts'
@@ -74,12 +73,7 @@ async function showTeacherWordbookRevision() {
   await restoreImportDrafts()
   const book = current() && openBook('归档词书不能创建新版本')
   if (!book) return
-  const { revisionId: expectedRevisionId, items: shown } = openedWordbook
-  const base = { expectedRevisionId, expectedCorrections: shown.reduce((sum, { correctionCount = 0 }) => sum + correctionCount, 0) }
-  const { id: targetWordbookId, title, description, source_type: sourceType } = book
-  const items = shown.map(savedEntry)
-  const said = new Map(items.map(entry => [entry.from!, saidOf(entry)]))
-  beginWordbook({ ...emptyDraft(targetWordbookId), said, targetWordbookId, base, title, description, sourceType, items })
+  beginNextVersion(book)
 }
 
 /** Takes the book's entries to where papers are made. */

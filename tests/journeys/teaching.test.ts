@@ -139,16 +139,14 @@ test('a teacher gives a word book to students, and the page tells at once who ha
   await button(phone, '继续学习').click()
   await phone.getByText('老师布置 · v1').waitFor()
 
-  // What was saved on another device meanwhile isn't lost: the next revision begins from there.
+  // What was saved on another device meanwhile isn't lost: the next revision goes on from there.
   const other = { ...request, p_request_id: crypto.randomUUID(), p_wordbook_id }
   const more = { input_text: 'harvest', display_text: 'harvest', meaning_zh: 'n. 收获', source_metadata: { source_order: 2 } }
   await ask(teacher, '/rest/v1/rpc/publish_teacher_wordbook_revision', { body: { ...other, p_items: [...items, more] } })
   await button(desk, '创建新版本').click()
   await button(desk, '确认并保存').click()
   await notice(desk, '保存失败：词书已有更新的版本，请重新读取后再保存')
-  await button(desk, '关闭').click()
-  await desk.getByText('harvest').waitFor()
-  await button(desk, '创建新版本').click()
+  await expect.poll(() => desk.locator('[data-user-wordbook-english]').count()).toBe(2)
   await button(desk, '确认并保存').click()
   await notice(desk, '新版本已保存，已布置内容保持不变')
 })

@@ -1,11 +1,13 @@
+import type { UserWordbook } from '../../cloud/wordbooks.ts'
 import type { Command } from '../../core/commands.ts'
 import { html } from '../../core/markup.ts'
 import { openDialog } from '../../core/page/dialogs.ts'
 import { onAccountSwitch } from '../../core/state.ts'
 import { correctedEntry } from '../own/corrected-entry.ts'
+import { openedWordbook } from '../own/wordbook-items.ts'
 import { showImportDraft } from './import-composer.ts'
-import { resumeDraft, type SaidOfEntry, takeDraft, type UserWordbookImportDraft, wordbookDraft } from './import-draft.ts'
-import { checkLink, type ImportEntry, takeCompleteEntry } from './import-entry.ts'
+import { emptyDraft, resumeDraft, type SaidOfEntry, takeDraft, type UserWordbookImportDraft, wordbookDraft } from './import-draft.ts'
+import { checkLink, type ImportEntry, savedEntry, takeCompleteEntry } from './import-entry.ts'
 
 /**
  * Word books that are made of something: the next version of a book, or a book of favourites. Each press of the button makes them anew, unless
@@ -46,6 +48,15 @@ export function beginWordbook(anew: UserWordbookImportDraft) {
   )
 }
 const MOST_NAMED = 8
+
+/** The next version of the book whose page is open, with its entries as they are. */
+export function beginNextVersion({ id: targetWordbookId, title, description, source_type: sourceType }: UserWordbook) {
+  const { revisionId: expectedRevisionId, items: shown } = openedWordbook
+  const base = { expectedRevisionId, expectedCorrections: shown.reduce((sum, { correctionCount = 0 }) => sum + correctionCount, 0) }
+  const items = shown.map(savedEntry)
+  const said = new Map(items.map(entry => [entry.from!, saidOf(entry)]))
+  beginWordbook({ ...emptyDraft(targetWordbookId), said, targetWordbookId, base, title, description, sourceType, items })
+}
 
 /** A text that is being written is nobody's to change. */
 const isWritten = ({ items }: UserWordbookImportDraft) => items.length === 0

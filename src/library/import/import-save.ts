@@ -3,7 +3,7 @@ import { itemInput, saveMethod, saveWordbook } from '../../cloud/save-wordbook.t
 import type { SavedWordbook, WordbookRequest } from '../../cloud/wordbooks.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureText, inTime } from '../../core/failure.ts'
-import { runForm, showStatus } from '../../core/forms.ts'
+import { pinForm, runForm, showStatus } from '../../core/forms.ts'
 import { yieldStudyFeedbackFrame } from '../../core/idle.ts'
 import { closeDialog } from '../../core/page/dialogs.ts'
 import { toast } from '../../core/page/display.ts'
@@ -15,7 +15,8 @@ import { saveState } from '../../core/store/save.ts'
 import { configured } from '../../private_library/requests.ts'
 import { saveRichWordbook } from '../../private_library/rich-documents.ts'
 import { loadUserWordbookCatalog, selectUserWordbook, userWordbookById, userWordbookRevisionId } from '../own/user-wordbooks.ts'
-import { loadUserWordbookDetails } from '../own/wordbook-items.ts'
+import { loadUserWordbookDetails, openedWordbook } from '../own/wordbook-items.ts'
+import { beginNextVersion } from './begin-wordbook.ts'
 import { documentOf, parseCompleteVocabularyJson } from './complete-document.ts'
 import { dropImportDraft, keepImportDrafts, MATERIAL, type UserWordbookImportDraft, wordbookDraft } from './import-draft.ts'
 import { type ImportEntry, linkOf } from './import-entry.ts'
@@ -114,8 +115,8 @@ export async function saveUserWordbookPreview(form: HTMLFormElement) {
       const reason = failureText(error, '请稍后重试')
       showStatus(form, reason, true)
       toast(`保存失败：${reason}`)
-      // It was changed elsewhere: the page behind the sheet shows that, and 创建新版本 begins from there.
-      if (draft.targetWordbookId && errorStatus(error) === 409) void openNewest(draft.targetWordbookId)
+      // It was changed elsewhere: the page behind the sheet shows that, and its maker goes on from there.
+      if (draft.targetWordbookId && errorStatus(error) === 409) void openNewest(draft.targetWordbookId, pinForm(form))
     },
   }).finally(release)
 }
@@ -138,13 +139,14 @@ async function openSaved(form: HTMLFormElement, { wordbook_id, revision_id }: Sa
   await loadUserWordbookDetails(book, true)
 }
 
-async function openNewest(wordbookId: string) {
+async function openNewest(wordbookId: string, open: () => boolean) {
   const current = pinPage()
   await loadUserWordbookCatalog(true)
   const book = userWordbookById(wordbookId, 'personal')
   if (!book || !current()) return
   selectUserWordbook('personal', wordbookId, userWordbookRevisionId(book))
   await loadUserWordbookDetails(book, true)
+  if (open() && !book.archived_at && !openedWordbook.error) beginNextVersion(book)
 }
 
 export const saveSubmits: Command<SubmitEvent>[] = [
