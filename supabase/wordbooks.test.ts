@@ -68,6 +68,25 @@ test('texts are matched to official content: as they stand, in another spelling,
     { matched_word_id: id(1), official_meaning_zh: 'n. 叶子' },
     { matched_word_id: id(2), official_meaning_zh: 'v. 离开' },
   ])
+  const linked = async (input_text: string, meaning_zh: string) => {
+    const p_items = JSON.stringify([{ input_text, meaning_zh }])
+    const [row] = (await base.call(student, 'preview_user_vocabulary_matches', { p_items })) as unknown as Answer[]
+    return [row!.matched_word_id, (row!.candidates as unknown as Answer[]).length]
+  }
+  // A form is the word that it comes from only where that means the same.
+  expect(await linked('leaves', 'n. 树叶')).toEqual([id(1), 2])
+  expect(await linked('leaves', '离开（第三人称单数）')).toEqual([id(2), 2])
+  expect(await linked('leaves', '某人的假期')).toEqual([null, 2])
+  expect(await linked('leaf', '茶')).toEqual([id(1), 1])
+})
+
+test('each entry of a book is asked: a form counts for itself where the book has its word or another form of it', async () => {
+  const form = { word_id: id(2), match_status: 'inflection' }
+  const list = [item('leaves', form), item('leave', { word_id: id(2), match_status: 'exact' }), item('leaving', form)]
+  const links = async (n: number, items: object[]) =>
+    ((await read(rival, await create(rival, n, items))).items as unknown as Answer[]).map(row => row.matched_word_id)
+  expect(await links(1, list)).toEqual([null, id(2), null])
+  expect(await links(2, [list[0]!, list[2]!])).toEqual([id(2), null])
 })
 
 test('a save that arrives twice makes one book; a newer revision is never overwritten', async () => {

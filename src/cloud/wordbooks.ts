@@ -254,12 +254,14 @@ export async function getUserWordbookItems(wordbookId: string, options: Wordbook
 /** The rules by which texts are linked to official content. */
 export const ASSOCIATION_VERSION = 'sql-foundation-v2'
 
-/** The official content that each text means, in the order of the texts. */
+/** The official content that each text means, in the order of the texts. A form is taken for its word only where that means the same. */
 export async function previewUserVocabularyMatches(
-  items: readonly { input_text: string; lexical_type?: 'word' | 'phrase' }[],
+  items: readonly { input_text: string; lexical_type?: 'word' | 'phrase'; meaning_zh?: string }[],
   options: CallOptions = {},
 ): Promise<MatchRow[]> {
-  const parameters = { p_items: items, p_association_version: ASSOCIATION_VERSION }
+  // A meaning's beginning tells enough.
+  const given = items.map(item => ({ ...item, meaning_zh: item.meaning_zh?.slice(0, 100) }))
+  const parameters = { p_items: given, p_association_version: ASSOCIATION_VERSION }
   return cloud.rpc('preview_user_vocabulary_matches', parameters, options)
 }
 

@@ -267,6 +267,8 @@ language sql stable set search_path = '' as $$
   order by text, place, coalesce(word.lemma, phrase.display)
 $$;
 
+-- What each text is linked to, and all that it could be linked to. A form is the word that it comes from only where that means the same:
+-- “goods” is no “good”, and “axes” are of the axis or the axe. Who gives no meaning gets the first.
 create function public.preview_user_vocabulary_matches(p_items jsonb, p_association_version text = 'sql-foundation-v2') returns jsonb
 language plpgsql stable set search_path = '' as $$
 begin
@@ -276,7 +278,8 @@ begin
   end if;
   return (
     with items as (
-      select ordinality, item ->> 'input_text' as input_text, private.vocabulary_text(item ->> 'input_text') as text
+      select ordinality, item ->> 'input_text' as input_text, private.vocabulary_text(item ->> 'input_text') as text,
+        nullif(regexp_replace(item ->> 'meaning_zh', '[^\u4e00-\u9fff]|[的地得了使人在不一上下以为者物事某被把和与或中]', '', 'g'), '') as signs
       from jsonb_array_elements(p_items) with ordinality as given (item, ordinality)
     ), matches as (
       select text, jsonb_agg(jsonb_build_object('matched_word_id', word_id, 'matched_phrase_id', phrase_id, 'match_status', match_status,
@@ -284,7 +287,11 @@ begin
       from private.match_vocabulary((select array_agg(text) from items)) group by text
     )
     select coalesce(jsonb_agg(
-      coalesce(candidates -> 0, jsonb_build_object('matched_word_id', null, 'matched_phrase_id', null, 'match_status', 'unmatched',
+      coalesce((
+        select candidate from jsonb_array_elements(candidates) with ordinality as list (candidate, place)
+        where signs is null or candidate ->> 'match_status' <> 'inflection' or candidate ->> 'official_meaning_zh' ~ ('[' || signs || ']')
+        order by place limit 1
+      ), jsonb_build_object('matched_word_id', null, 'matched_phrase_id', null, 'match_status', 'unmatched',
         'match_confidence', 0, 'matched_display', '', 'official_meaning_zh', ''))
       || jsonb_build_object('source_order', ordinality, 'input_text', input_text, 'candidates', coalesce(candidates, '[]'),
         'user_entry_id', (select id from public.user_vocabulary_entries
@@ -441,15 +448,21 @@ begin
     encode(sha256(convert_to(items::text, 'utf8')), 'hex'), book.title, book.description, book.source_type
   from public.user_wordbook_revisions where wordbook_id = book.id;
 
-  with given as materialized (
+  with listed as (
     select ordinality::integer as source_order, btrim(item ->> 'input_text') as input_text,
       coalesce(nullif(btrim(item ->> 'display_text'), ''), btrim(item ->> 'input_text')) as display_text,
       coalesce(item ->> 'meaning_zh', '') as meaning_zh, private.as_uuid(item ->> 'word_id') as word_id,
       private.as_uuid(item ->> 'phrase_id') as phrase_id, nullif(item ->> 'match_status', 'unmatched') as match_status,
       coalesce(item -> 'source_metadata', '{}') as source_metadata, private.vocabulary_text(item ->> 'input_text') as normalized_text,
       case when item ->> 'lexical_type' in ('word', 'phrase') then item ->> 'lexical_type'
-        when private.vocabulary_text(item ->> 'input_text') like '% %' then 'phrase' else 'word' end as lexical_type
+        when private.vocabulary_text(item ->> 'input_text') like '% %' then 'phrase' else 'word' end as lexical_type,
+      coalesce(item ->> 'match_status' in ('inflection', 'variant'), false) as is_form
     from jsonb_array_elements(items) with ordinality as list (item, ordinality)
+  ), given as materialized (
+    -- Each entry is asked. So a form of a word that the book has already, itself or in another form, counts for itself.
+    select source_order, input_text, display_text, meaning_zh, case when not repeats then word_id end as word_id, phrase_id,
+      case when not repeats then match_status end as match_status, source_metadata, normalized_text, lexical_type
+    from (select *, is_form and row_number() over (partition by word_id order by is_form, source_order) > 1 as repeats from listed) listed
   ), declined as materialized (
     select distinct text from private.match_vocabulary((select array_agg(normalized_text) from given where word_id is null and phrase_id is null))
   ), corrected as materialized (

@@ -139,7 +139,7 @@ language sql stable set search_path = '' as $$
   select coalesce(jsonb_agg(jsonb_build_object('input_text', text, 'meaning_zh', meaning, 'word_id', match -> 'matched_word_id',
     'phrase_id', match -> 'matched_phrase_id', 'match_status', match -> 'match_status') order by ordinality), '[]')
   from given join jsonb_array_elements(public.preview_user_vocabulary_matches(
-    (select coalesce(jsonb_agg(jsonb_build_object('input_text', text) order by ordinality), '[]') from given)
+    (select coalesce(jsonb_agg(jsonb_build_object('input_text', text, 'meaning_zh', meaning) order by ordinality), '[]') from given)
   )) match on (match ->> 'source_order')::bigint = ordinality
 $$;
 

@@ -3,6 +3,10 @@ import { normalizePreviewMatches, type VocabularyImportItem } from './vocabulary
 
 /** Entries with the official content that the backend finds for them. */
 export async function matchOfficialContent<Item extends VocabularyImportItem>(items: readonly Item[]) {
-  const texts = items.map(({ inputText, lexicalType }) => ({ input_text: inputText, lexical_type: lexicalType }))
+  const texts = items.map(({ inputText, lexicalType, meaningZh }) => ({
+    input_text: inputText,
+    lexical_type: lexicalType,
+    meaning_zh: meaningZh,
+  }))
   return normalizePreviewMatches(items, await previewUserVocabularyMatches(texts))
 }

@@ -125,7 +125,11 @@ const itemOf = (item: VocabularyImportItem & VocabularyMatch): DraftItem => ({
 
 /** The items with the official content that they mean. A headword is looked for alone, without the forms that may be shown beside it. */
 async function matched(context: ToolContext, items: readonly VocabularyImportItem[]): Promise<(VocabularyImportItem & VocabularyMatch)[]> {
-  const texts = items.map(({ normalizedText, lexicalType }) => ({ input_text: normalizedText, lexical_type: lexicalType }))
+  const texts = items.map(({ normalizedText, lexicalType, meaningZh }) => ({
+    input_text: normalizedText,
+    lexical_type: lexicalType,
+    meaning_zh: meaningZh,
+  }))
   const { identity: sessionIdentity, signal } = context
   const rows = texts.length ? await run(context, () => previewUserVocabularyMatches(texts, { sessionIdentity, signal })) : []
   return normalizePreviewMatches(items, rows)
