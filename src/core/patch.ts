@@ -48,9 +48,10 @@ function asDrawn(work: () => unknown) {
 export function kindOf(node: Node) {
   let kind = node.nodeName
   if (!(node instanceof Element)) return kind
-  for (const { name, value } of node.attributes) {
+  for (const name of node.getAttributeNames()) {
     const tells = name === 'id' || name === 'name' || name.startsWith('data-') || (name === 'value' && node.matches(`option, ${BOX}`))
-    if (tells && value) kind += ` ${name}=${value}`
+    const value = tells && node.getAttribute(name)
+    if (value) kind += ` ${name}=${value}`
   }
   return kind
 }
