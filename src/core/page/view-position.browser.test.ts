@@ -80,6 +80,22 @@ test('a button that was busy has the focus again, also when it was drawn anew me
   }
 })
 
+test('the next question has the focus where the last one had it', () => {
+  let question = 1
+  openTestPage({
+    home: {
+      draw: () =>
+        drawPage(
+          html`<div data-question="${question}">${['a', 'b'].map(option => html`<button data-option="${option}">${question}</button>`)}</div>`,
+        ),
+    },
+  })
+  document.querySelector<HTMLElement>('[data-option="b"]')?.focus()
+  question = 2
+  render()
+  expect([document.activeElement?.textContent, (document.activeElement as HTMLElement).dataset.option]).toEqual(['2', 'b'])
+})
+
 test('a marked number is typed over, though the page was drawn anew, also with another one', () => {
   let known = 30
   openTestPage({ home: { draw: () => drawPage(html`<input id="target" type="number" value="${known}">`) } })

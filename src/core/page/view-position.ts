@@ -133,13 +133,18 @@ export function followFocus() {
   }).observe(document.body, { subtree: true, attributeFilter: ['disabled'] })
 }
 
+/** Gives the focus to a control, or to the one that stands in its place by now; without any, to the page's beginning. */
+function focusAgain(control: HTMLElement) {
+  const [successor, ...others] = control.isConnected ? [control] : alike(kindOf(control))
+  const next = successor && others.length === 0 ? successor : content()
+  lastFocused = next
+  next.focus({ preventScroll: true })
+}
+
 /** Returns what gives the focus back to the control that has it now. */
 export function keepFocus() {
   const control = holder()
-  return () => {
-    lastFocused = control
-    ;(control.isConnected ? control : content()).focus({ preventScroll: true })
-  }
+  return () => focusAgain(control)
 }
 
 /**
@@ -168,8 +173,10 @@ export function openView() {
       showFrom(position)
       if (before?.control && fits(before)) findPlace(before.control)?.focus({ preventScroll: true })
     }
-    // A control that is gone, or a sheet that led here, leaves the focus at the page's beginning, not at the document's.
-    if ((!same || !focused.isConnected) && document.activeElement === document.body) content().focus({ preventScroll: true })
+    if (document.activeElement !== document.body) return
+    // Also when a sheet has led here, the page doesn't begin with the document.
+    if (!same) content().focus({ preventScroll: true })
+    else if (!focused.isConnected) focusAgain(focused)
   }
 }
 
