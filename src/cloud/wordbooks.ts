@@ -1,5 +1,5 @@
 import { textOf } from '../engine/loose.ts'
-import { byPinyin } from '../engine/names.ts'
+import { byPinyin, classList } from '../engine/names.ts'
 import { cloud } from './cloud.ts'
 import { AppError } from './errors.ts'
 import { at, distinct, inBatches, readPages, select } from './rest.ts'
@@ -406,6 +406,7 @@ export interface TeacherPaper {
   active_token_count: number
   assignments: {
     id: string
+    student_id: string
     student_name: string
     status: 'assigned' | 'opened' | 'completed' | 'cancelled'
     assessment_status: 'submitted' | 'skipped' | null
@@ -418,18 +419,23 @@ export interface TeacherPaper {
 
 /** What a teacher has for students, and what has become of it. */
 export interface TeacherContentDashboard {
-  students: { id: string; display_name: string }[]
+  students: { id: string; display_name: string; email?: string }[]
   wordbooks: (typeof userWordbook & { item_count: number; assignments: TeacherWordbookAssignment[] })[]
   papers: TeacherPaper[]
 }
 
 export async function getTeacherContentDashboard(): Promise<TeacherContentDashboard> {
   const found = await cloud.rpc<Partial<TeacherContentDashboard> | null>('get_teacher_content_dashboard')
+  const students = classList(found?.students ?? [])
+  const names = new Map(students.map(({ id, display_name }) => [id, display_name]))
   /** The newest of a student comes first. */
-  const inOrder = <Given extends { assignments: { student_name: string | null }[] }>(given: Given[] = []): Given[] =>
-    given.map(one => ({ ...one, assignments: byPinyin(one.assignments, ({ student_name }) => student_name) }))
+  const inOrder = <Given extends { assignments: { student_id: string; student_name: string }[] }>(given: Given[] = []): Given[] =>
+    given.map(one => {
+      const named = one.assignments.map(each => ({ ...each, student_name: names.get(each.student_id) ?? each.student_name }))
+      return { ...one, assignments: byPinyin(named, ({ student_name }) => student_name) }
+    })
   return {
-    students: byPinyin(found?.students ?? [], ({ display_name }) => display_name),
+    students,
     wordbooks: inOrder(found?.wordbooks),
     papers: inOrder(found?.papers),
   }

@@ -1,4 +1,3 @@
-import { getRoleProfiles } from '../cloud/people.ts'
 import { getAdminAccountDeletions, getAllProfiles } from '../cloud/teaching/administration.ts'
 import { getMyDictationAssignments } from '../cloud/teaching/dictations.ts'
 import { getLatestStudyDays } from '../cloud/teaching/students.ts'
@@ -10,13 +9,14 @@ import { navigateTo } from '../core/page/navigate.ts'
 import { render as redraw } from '../core/page/render.ts'
 import { normalizedProfileRole } from '../core/routes.ts'
 import { signedInId, state } from '../core/state.ts'
-import { byPinyin } from '../engine/names.ts'
+import { toldApart } from '../engine/names.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { selectUserWordbook, userWordbookRevisionId } from '../library/own/user-wordbooks.ts'
 import { loadUserWordbookDetails } from '../library/own/wordbook-items.ts'
 import { loadWordFeedbackRecords } from '../private_library/reports.ts'
 import { refreshTask } from '../study/learning-task.ts'
+import { loadStudents } from './class-list.ts'
 import { adminMarkup, failedMarkup, loadingMarkup, studentMarkup, teacherMarkup } from './people-pages.ts'
 import { cachedView, dropEveryView } from './views.ts'
 
@@ -40,9 +40,8 @@ const latestDays = async () => new Map<string, StudyDay>((await getLatestStudyDa
 
 export type TeacherView = Awaited<ReturnType<typeof readTeacher>>
 async function readTeacher() {
-  // A teacher sees no other students.
-  const [students, latest] = await Promise.all([getRoleProfiles('student'), latestDays()])
-  return { students: byPinyin(students, ({ display_name }) => display_name), latest }
+  const [students, latest] = await Promise.all([loadStudents(true), latestDays()])
+  return { students, latest }
 }
 
 export type AdminView = Awaited<ReturnType<typeof readAdmin>>
@@ -56,7 +55,7 @@ async function readAdmin() {
       error => ({ jobs: [], error: failureText(error, '请重试') }),
     ),
   ])
-  return { profiles, latest, pending: reports.filter(({ status }) => status === 'pending').length, deletions }
+  return { profiles: toldApart(profiles), latest, pending: reports.filter(({ status }) => status === 'pending').length, deletions }
 }
 
 /** The home page hears first of a task that was given or ended: what was read before is old then. */

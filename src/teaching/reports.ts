@@ -1,5 +1,12 @@
 import { AppError, errorStatus } from '../cloud/errors.ts'
-import { loadDailyReport, loadTeacherNote, loadWeeklyReport, type ReportType, saveTeacherNote } from '../cloud/teaching/reports.ts'
+import {
+  type DailyReport,
+  loadDailyReport,
+  loadTeacherNote,
+  loadWeeklyReport,
+  type ReportType,
+  saveTeacherNote,
+} from '../cloud/teaching/reports.ts'
 import type { Command } from '../core/commands.ts'
 import { draftOf, keepDraft } from '../core/drafts.ts'
 import { failureText } from '../core/failure.ts'
@@ -17,6 +24,7 @@ import { openPrintWindow, reserveWindow } from '../dictation/print-window.ts'
 import { change } from '../engine/change.ts'
 import { addStudyDays, localDateKey, weekBounds } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
+import { asListed } from './class-list.ts'
 import { answersToday, sendAnswers } from './own-answers.ts'
 import { bodyMarkup, type Notes, pageMarkup, type ReportPeriod, waitingMarkup } from './report-markup.ts'
 import { buildDaily, buildWeekly, dailyStats, type LearningReportModel, noteOf } from './report-models.ts'
@@ -64,13 +72,18 @@ const freshFor = (key: string) => {
   return start === latestOf('daily') ? MINUTE : 10 * MINUTE
 }
 
+async function named<Report extends Pick<DailyReport, 'profile'>>(read: Promise<Report>): Promise<Report> {
+  const report = await read
+  return { ...report, profile: await asListed(report.profile) }
+}
+
 const reports = cachedView(
   async (key): Promise<LearningReportModel> => {
     const [studentId, type, start] = key.split(':')
     if (studentId === signedInId()) await sendAnswers()
     return type === 'weekly'
-      ? buildWeekly(await loadWeeklyReport(studentId, start), start)
-      : buildDaily(await loadDailyReport(studentId, start), start)
+      ? buildWeekly(await named(loadWeeklyReport(studentId, start)), start)
+      : buildDaily(await named(loadDailyReport(studentId, start)), start)
   },
   freshFor,
   answersToday,

@@ -22,6 +22,7 @@ import { reviewWindow } from '../learning/lists.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { applyPublishedBookCatalog, loadPublishedBookCatalog } from '../library/official/catalogue.ts'
 import { isAdmin } from './admin-accounts.ts'
+import { asListed } from './class-list.ts'
 import { cachedView } from './views.ts'
 
 /** What a teacher sees of one student. */
@@ -186,6 +187,7 @@ async function readDashboard(studentId: string): Promise<StudentDashboard> {
   const asking = askingOf(data)
   return {
     ...data,
+    profile: await asListed(data.profile),
     book,
     metrics: metrics(data.progress, words, asking),
     dueToday: dueToday(data),

@@ -13,6 +13,7 @@ import { allWeakProgressEntries } from '../learning/lists.ts'
 import { weakWords } from '../study/content/review-items.ts'
 import { startStudyWarmup } from '../study/content/warmups.ts'
 import { readLearningRecords } from '../study/local-state.ts'
+import { asListed } from './class-list.ts'
 import { unreadMarkup } from './views.ts'
 
 /** What needs to be worked on: the learner's own words, or those of a student. */
@@ -48,7 +49,8 @@ const loading = html`${headMarkup('')}${loadingMarkup('读取重点加强词...'
 
 async function drawStudent(id: string, draw: (markup: Markup) => unknown) {
   draw(loading)
-  const [[profile], items] = await Promise.all([getProfilesByIds([id]), getWeakItems(id)])
+  const [[found], items] = await Promise.all([getProfilesByIds([id]), getWeakItems(id)])
+  const profile = await asListed(found)
   if (profile?.id !== id) throw new Error('学生数据作用域校验失败，请返回后重试')
   const rows = items.map(({ display_text, meaning_zh, wrong_count, progress }) => ({
     word: display_text,

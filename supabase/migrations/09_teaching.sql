@@ -282,7 +282,8 @@ begin
       group by wordbook_id
     )
     select jsonb_build_object(
-      'students', (select coalesce(jsonb_agg(jsonb_build_object('id', id, 'display_name', display_name) order by display_name, id), '[]')
+      'students', (select coalesce(jsonb_agg(jsonb_build_object('id', id, 'display_name', display_name, 'email', email)
+          order by display_name, id), '[]')
         from public.profiles where id = any (private.students())),
       'wordbooks', (select coalesce(jsonb_agg(to_jsonb(book) || jsonb_build_object('item_count', revision.item_count,
           'revision', to_jsonb(revision), 'assignments', coalesce(assignments, '[]')) order by book.updated_at desc, book.id), '[]')

@@ -107,8 +107,8 @@ begin
   end if;
   return jsonb_build_object(
     'students', (
-      select coalesce(jsonb_agg(jsonb_build_object('id', id, 'name', name, 'display_name', name) order by name, id), '[]')
-      from (select id, coalesce(nullif(display_name, ''), email) as name from public.profiles
+      select coalesce(jsonb_agg(jsonb_build_object('id', id, 'name', name, 'display_name', name, 'email', email) order by name, id), '[]')
+      from (select id, email, coalesce(nullif(display_name, ''), email) as name from public.profiles
         where id = any (private.students(p_teacher))) student
     ),
     'books', (

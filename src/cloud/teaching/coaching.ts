@@ -12,7 +12,7 @@ export interface CoachingBook {
   metadata: { content_version?: string; exam_scope?: string; meaning_policy?: string } | null
 }
 export interface CoachingOverview {
-  students: { id: string; name: string }[]
+  students: { id: string; name: string; email?: string }[]
   books: CoachingBook[]
 }
 

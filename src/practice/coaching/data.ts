@@ -11,7 +11,7 @@ import { canManageTeacherContent } from '../../core/routes.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { change } from '../../engine/change.ts'
-import { byPinyin } from '../../engine/names.ts'
+import { classList } from '../../engine/names.ts'
 import { officialProgressFromRemote } from '../../engine/progress-rows.ts'
 import { timestampOf } from '../../engine/study-day.ts'
 import type { ProgressEntry, StudyItem } from '../../engine/types.ts'
@@ -75,7 +75,8 @@ export async function readOverview(fresh = false): Promise<CoachingOverview> {
   const key = keyOf('overview', {})
   if (fresh && !reads.get(key)?.pending) reads.delete(key)
   const { students, books } = await read<CoachingOverview>('overview')
-  const overview = { students: byPinyin(students, ({ name }) => name), books }
+  const listed = classList(students.map(({ id, name, email }) => ({ id, display_name: name, email })))
+  const overview = { students: listed.map(({ id, display_name: name }) => ({ id, name })), books }
   state.ui.wordCoachingCatalog = overview
   saveState()
   return overview
