@@ -63,7 +63,8 @@ afterEach(() => {
 
 it('keeps what the teacher is writing while newer figures come, and what was not saved', async () => {
   openReports('lin')
-  state.ui.reportDate = '2026-03-07'
+  // An earlier day grows as well, when a phone that was put away sends the rest.
+  state.ui.reportDate = '2026-03-06'
   render()
   await expect.poll(comment).toBeTruthy()
 
@@ -102,8 +103,8 @@ it('keeps what the teacher is writing while newer figures come, and what was not
   expect(vi.mocked(saveTeacherNote)).toHaveBeenLastCalledWith({
     student_id: 'lin',
     report_type: 'daily',
-    period_start: '2026-03-07',
-    period_end: '2026-03-07',
+    period_start: '2026-03-06',
+    period_end: '2026-03-06',
     teacher_comment: '很稳。\n继续',
     next_period_plan: '多读',
   })

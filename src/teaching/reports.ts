@@ -64,13 +64,8 @@ export async function defaultDailyReportDate(studentId: string): Promise<StudyDa
 
 // Reading
 
-const MINUTE = 60_000
-/** What may still grow is read again soon. */
-const freshFor = (key: string) => {
-  const [, type, start] = key.split(':')
-  if (type === 'weekly') return start === latestOf('weekly') ? 2 * MINUTE : 30 * MINUTE
-  return start === latestOf('daily') ? MINUTE : 10 * MINUTE
-}
+/** Any day may still grow: a phone that was put away sends the rest when it is opened next. */
+const FRESH_MS = 60_000
 
 async function named<Report extends Pick<DailyReport, 'profile'>>(read: Promise<Report>): Promise<Report> {
   const report = await read
@@ -85,7 +80,7 @@ const reports = cachedView(
       ? buildWeekly(await named(loadWeeklyReport(studentId, start)), start)
       : buildDaily(await named(loadDailyReport(studentId, start)), start)
   },
-  freshFor,
+  FRESH_MS,
   answersToday,
 )
 
