@@ -71,7 +71,7 @@ const views = {
 export function render() {
   const role = normalizedProfileRole()
   const page = { loading: loadingMarkup(role), failed: (error: unknown) => failedMarkup(role, error) }
-  if (role === 'teacher') return views.teacher.show(signedInId(), { ...page, draw: teacherMarkup })
+  if (role === 'teacher') return views.teacher.show(signedInId(), { ...page, draw: teacherMarkup, follow: true })
   if (role === 'admin') return views.admin.show(signedInId(), { ...page, draw: adminMarkup })
   return views.student.show(signedInId(), { ...page, draw: studentMarkup, follow: true })
 }
