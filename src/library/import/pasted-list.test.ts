@@ -187,6 +187,24 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['went', '去，go 的过去式'],
       ['happy', '快乐的 opp. sad 悲伤的'],
     ],
+    // A textbook's glossary
+    [
+      'crucial adj. 关键的 (2)\n△ malaria /məˈleəriə/ n. 疟疾 (2)\n\nextract n. 提取物\n/ɪkˈstrækt/ vt. 提取 (2)\nanalyse (NAmE -yze) vt. 分析（3）',
+      ['crucial', 'adj. 关键的'],
+      ['malaria', 'n. 疟疾'],
+      ['extract', 'n. 提取物；/ɪkˈstrækt/ vt. 提取'],
+      ['analyse', '(NAmE -yze) vt. 分析'],
+    ],
+    ['vital\tadj. 重要的\t12\tboil\tv. 煮沸\t12\ndozen\tn. 一打\t13', ['vital', 'adj. 重要的'], ['boil', 'v. 煮沸'], ['dozen', 'n. 一打']],
+    // A cell of two lines, with the row's next cells behind it
+    [
+      'quit\tv. 停止\tvivid\tadj. 生动的\nrecord\tn. 记录\nv. 录音\ttendency\tn. 趋势\nable\tadj. 能够的',
+      ['quit', 'v. 停止'],
+      ['vivid', 'adj. 生动的'],
+      ['record', 'n. 记录；v. 录音'],
+      ['tendency', 'n. 趋势'],
+      ['able', 'adj. 能够的'],
+    ],
     // Page numbers and ruled lines
     [
       '101 abandon 放弃\n102 ability 能力\n- 13 -\n|---|---|\n103 able 能够的',

@@ -34,14 +34,14 @@ const WRITTEN_OUT: Record<string, string> = {
 }
 /**
  * Where the meaning begins, though its first Chinese character stands later: at a part of speech, the number of its first sense, the next
- * column of a table, a bracket that stays open or holds other forms, or what is used like the headword or together with it.
+ * column of a table, a bracket that stays open or holds other forms or spellings, or what is used like the headword or together with it.
  */
 const MEANING_BEGINS = new RegExp(
   [
     `[\\s(:：,，;；](?:${LABEL}|${CAPITAL_LABEL})\\.(?:(?![A-Za-z])|(?=${LABEL}\\.))`,
     `(?:\\s|\\()${PLAIN_LABEL}(?:\\s*[/&,]\\s*${PLAIN_LABEL}){0,3}[\\s),，:：]*$`,
     '[\u2460-\u249b\\t|]|[\\s(]1[.、)](?!\\d)',
-    '\\((?=[^()]{0,80}[,，=])|[=+](?=\\s?[A-Za-z])|,(?= ?[a-z]+, ?[a-z]+\\s*$)',
+    '\\((?=[^()]{0,80}[,，=]|(?:N?AmE|BrE|also)\\b)|[=+](?=\\s?[A-Za-z])|,(?= ?[a-z]+, ?[a-z]+\\s*$)',
     '[({<〔〈《「“][^)({<〔〈《「“]*$|[[【]',
   ].join('|'),
 )
@@ -145,6 +145,9 @@ const DOTS = /^\.\.|^.\.\./
 /** The page of a textbook, or how important a word is. */
 const PAGE = /\s(?:[Pp]\.?\s?\d{1,3}|[★☆*]{1,5})$/
 
+/** The same where a whole list has it behind each entry, or in a column of its own: `(12)`, `p. 12`, `12`. */
+const LISTED_PAGE = /(?:\s[(（[]?|[(（[])(?:[Pp]{1,2}\.?\s?)?\d{1,3}[)）\]]?(?=\t|$)/g
+
 /** The English and the Chinese half of an entry, as they were written; null when it has only one. */
 export function halvesOf(entry: string): { english: string; meaning: string } | null {
   // A paragraph is no entry, and the patterns below would take their time over it.
@@ -208,6 +211,9 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
   const items: VocabularyImportItem[] = []
   const errors: VocabularyImportIssue[] = []
   const known = new Map<string, VocabularyImportItem>()
+  const written = lines.filter(line => CHINESE.test(line))
+  const paged = written.filter(line => line.trim().search(LISTED_PAGE) > 0).length
+  const isPaged = paged > 1 && paged > written.length / 2
   let duplicateCount = 0
   let lastNumber = 0
   /** A line's text with its number, from 1. */
@@ -262,7 +268,7 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
     const source = given.trim()
     // A page number or a ruled line holds nothing that could be lost.
     if (!/\p{L}/u.test(source)) continue
-    let text = plain(source)
+    let text = isPaged && CHINESE.test(source) ? plain(source).replace(LISTED_PAGE, '') : plain(source)
     const first = headword
     headword = null
     if (first && isBetween(text)) {
@@ -277,7 +283,12 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
     }
     if (first) refuse(ORDER, first)
     if (goesOn(text)) {
-      goOn({ text, lineNumber: index + 1, source })
+      const line = { lineNumber: index + 1, source }
+      // A cell of several lines has the row's next cells behind its last one.
+      const [cell, ...next] = text.split(NEXT_COLUMN)
+      const isRow = next.length > 0 && next.every(isEntry)
+      goOn({ ...line, text: isRow ? cell : text })
+      if (isRow) take({ ...line, text: next.join('\t') })
       continue
     }
     text = text.replace(BULLET, '')
