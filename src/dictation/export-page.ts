@@ -11,6 +11,7 @@ import { icon } from '../core/page/room-icons.ts'
 import { pinPage } from '../core/pin.ts'
 import { canManageTeacherContent } from '../core/routes.ts'
 import { signedInId } from '../core/state.ts'
+import { withoutWord } from '../engine/asked-meaning.ts'
 import { libraryStatus } from '../learning/current-book.ts'
 import { libraryUnavailableMarkup } from '../library/page-parts.ts'
 import { showStudyHistory } from '../practice/history-picker.ts'
@@ -223,6 +224,10 @@ function sidesMarkup(items: readonly PaperItem[], words: boolean, meanings: bool
   const half = Math.ceil(items.length / 2)
   const column = (title: string, texts: string[], language?: string) =>
     html`<div ${language && html`lang="${language}"`}><h3>${title}</h3><ul>${(texts.length > 0 ? texts : ['-']).map(text => html`<li><span>${text}</span></li>`)}</ul></div>`
+  const meaningOf = (item: PaperItem) => {
+    const meaning = meaningLines(item.userMeaningZh || item).join(' ')
+    return words ? meaning : withoutWord(meaning, item.word)
+  }
   return [items.slice(0, half), items.slice(half)].map(
     side =>
       html`${column(
@@ -231,7 +236,7 @@ function sidesMarkup(items: readonly PaperItem[], words: boolean, meanings: bool
         'en',
       )}${column(
         'Meaning',
-        side.map(item => (meanings ? meaningLines(item.userMeaningZh || item).join(' ') : '')),
+        side.map(item => (meanings ? meaningOf(item) : '')),
       )}`,
   )
 }

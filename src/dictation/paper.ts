@@ -1,6 +1,7 @@
 import type { AnswerPolicy, DictationPaperItem } from '../cloud/teaching/dictations.ts'
 import { android } from '../core/host.ts'
 import type { ThemeKey } from '../core/settings/themes.ts'
+import { withoutWord } from '../engine/asked-meaning.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import type { QuestionDirection, StudyItem } from '../engine/types.ts'
 import { isSafeAccessUrl } from './access-link.ts'
@@ -71,7 +72,7 @@ export function buildPaperItems(items: readonly PaperItem[], direction: string, 
     const word = compact(item.word, 300)
     const meaning = compact(item.userMeaningZh || item.meaning)
     if (!(target || offline) || !word || !meaning) throw new Error(`第 ${i + 1} 项暂不支持生成${offline ? '' : '联网'}默写卷`)
-    const [prompt_text, answer_text] = direction === 'en_to_zh' ? [word, meaning] : [meaning, word]
+    const [prompt_text, answer_text] = direction === 'en_to_zh' ? [word, meaning] : [withoutWord(meaning, word), word]
     return { ...target, prompt_text, answer_text, meaning_snapshot: meaning, display_text: '' }
   })
 }

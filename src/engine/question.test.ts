@@ -153,3 +153,19 @@ it('joins a pool once for the same sources', () => {
   expect(optionPool('word', [[book[1]], book])).not.toBe(pool)
   expect(optionPool('phrase', [book])).toEqual([])
 })
+
+it('never says its word in its own meaning', () => {
+  const cases: [word: string, meaning: string, asked: string][] = [
+    ['barely', 'adv. 勉强 He could barely read.', 'adv. 勉强 He could ~ read.'],
+    ['get rid of', '摆脱 We got rid of it.', '摆脱 We ~ it.'],
+    ['begin', 'v. 开始 (began, begun)', 'v. 开始 (~, ~)'],
+    ['art', 'n. 艺术 an article', 'n. 艺术 an article'],
+    ['a', 'a. 一个', 'a. 一个'],
+  ]
+  for (const [word, meaning, asked] of cases) {
+    const target = item('asked', word, meaning)
+    expect(generateQuestion(target, [target, ...book], 'zh_to_en').prompt, word).toBe(asked)
+    const { options } = generateQuestion(target, [target, ...book], 'en_to_zh')
+    expect(options.find(({ correct }) => correct)?.label, word).toBe(asked)
+  }
+})

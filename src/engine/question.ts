@@ -1,3 +1,4 @@
+import { withoutWord } from './asked-meaning.ts'
 import { bounded, type Distractor, type DistractorOptions, distractorsFor, isPersonal, weightedDistractorSelection } from './distractors.ts'
 import {
   meaningGroups,
@@ -81,10 +82,13 @@ export function generateQuestion<Item extends QuestionItem>(
   const { contentType: type, contentId } = item
   // People's own entries name no part of speech: beside them the others don't either, or that would tell the answer.
   const bare = partOfSpeech(item) === ''
-  const labelOf = (content: QuestionItem) =>
-    direction === 'zh_to_en' ? content.word : bare ? withoutParts(representativeMeaning(content)) : representativeMeaning(content)
+  const labelOf = (content: QuestionItem) => {
+    if (direction === 'zh_to_en') return content.word
+    const meaning = withoutWord(representativeMeaning(content), content.word)
+    return bare ? withoutParts(meaning) : meaning
+  }
   const correctLabel = labelOf(item)
-  const prompt = direction === 'zh_to_en' ? meaningGroups(item).join('\n') : item.word
+  const prompt = direction === 'zh_to_en' ? withoutWord(meaningGroups(item).join('\n'), item.word) : item.word
   if (!contentId || !correctLabel || !prompt) {
     throw new Error(type === 'phrase' ? '当前词组缺少可用于出题的内容' : '当前词缺少可用于出题的内容')
   }

@@ -12,6 +12,7 @@ import { pinPage } from '../../core/pin.ts'
 import { isGuestMode } from '../../core/routes.ts'
 import { speakText, spokenWord } from '../../core/sound/speech.ts'
 import { state } from '../../core/state.ts'
+import { withoutWord } from '../../engine/asked-meaning.ts'
 import { change } from '../../engine/change.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { WORDS } from '../../learning/current-book.ts'
@@ -118,6 +119,7 @@ function questionMarkup({ progress, run, settings, alike }: Spelling, item: Stud
   const done = Math.round(((index + Number(result !== null)) / queue.length) * 100)
   const next = leadsToMistakes(progress) ? '进入错词复习' : isLast(progress) ? '查看本轮结果' : '下一题'
   const score = reviewing ? ['复习答对', reviewCorrect, '已复习', reviewAnswered] : ['本轮答对', correct, '已作答', answered]
+  const asked = result ? item : { ...item, meaning: withoutWord(item.meaning ?? '', item.word) }
   return html`${toolbarMarkup({
     title: reviewing ? '错词复习' : '随手拼',
     at: index,
@@ -135,9 +137,9 @@ function questionMarkup({ progress, run, settings, alike }: Spelling, item: Stud
     </form>
     ${
       settings.dictationMode === 'meaning'
-        ? html`<div class="prompt"><h2 class="study-meaning meaning">${meaningMarkup(item, '这个词暂无中文释义，请切换到听发音模式')}</h2></div>`
+        ? html`<div class="prompt"><h2 class="study-meaning meaning">${meaningMarkup(asked, '这个词暂无中文释义，请切换到听发音模式')}</h2></div>`
         : html`<div class="prompt"><button class="button secondary" type="button" data-audio-action="pronounce" aria-label="播放单词发音">${icon('speaker', 'small')}播放发音</button>
-            ${alike.has(item.word) && html`<p class="meaning">${meaningMarkup(item)}</p>`}</div>`
+            ${alike.has(item.word) && html`<p class="meaning">${meaningMarkup(asked)}</p>`}</div>`
     }
     <section class="feedback${result && (result.correct ? ' correct' : ' wrong')}" role="status">${result && feedbackMarkup(result, item)}</section>
     <dl class="score">${score.map((part, at) => (at % 2 ? html`<dd>${part}</dd>` : html`<dt>${part}</dt>`))}</dl>

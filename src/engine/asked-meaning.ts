@@ -1,0 +1,26 @@
+import { exampleLookupVariants } from './word-forms.ts'
+
+const ENGLISH = /[A-Za-z][A-Za-z'’-]*/g
+
+/** A meaning that asks for its word: where it says that itself, as an example or a phrase does, it has a ~, as dictionaries have. */
+export function withoutWord(meaning: string, word: string): string {
+  const wanted = word.toLowerCase().match(ENGLISH) ?? []
+  // Single letters are parts of speech.
+  if (wanted.join('').length < 2) return meaning
+  const found = [...meaning.matchAll(ENGLISH)]
+  const isWord = (at: number) =>
+    wanted.every((part, i) => {
+      const { 0: text = '', index = 0 } = found[at + i] ?? []
+      const between = i > 0 ? meaning.slice(found[at + i - 1].index + found[at + i - 1][0].length, index) : ''
+      return text && !between.trim() && exampleLookupVariants(text).includes(part)
+    })
+  let asked = ''
+  let rest = 0
+  for (let at = 0; at < found.length; at += 1) {
+    if (found[at].index < rest || !isWord(at)) continue
+    const last = found[at + wanted.length - 1]
+    asked += `${meaning.slice(rest, found[at].index)}~`
+    rest = last.index + last[0].length
+  }
+  return asked + meaning.slice(rest)
+}
