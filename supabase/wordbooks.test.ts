@@ -208,12 +208,8 @@ test('a given word book is completed when all of it is learned or known, whateve
   // Two entries of one word are one thing to learn.
   const book = await createForClass(teacher, 30, [item('leave', { word_id: id(2) }), item('left', { word_id: id(2) }), item('qwx')])
   const dates = { p_start_date: '2026-01-01', p_due_date: '2026-01-02' }
-  await base.call(teacher, 'assign_teacher_wordbook', {
-    p_revision_id: book.revision_id,
-    p_student_ids: [student],
-    ...dates,
-    p_daily_new_words: 9,
-  })
+  const plan = { p_revision_id: book.revision_id, p_student_ids: [student], ...dates, p_daily_new_words: 9 }
+  await base.call(teacher, 'assign_teacher_wordbook', plan)
   const state = async () => {
     const { wordbooks } = (await base.call(teacher, 'get_teacher_content_dashboard')) as unknown as { wordbooks: Answer[] }
     const [given] = wordbooks.find(({ id }) => id === book.wordbook_id)!.assignments as unknown as Answer[]
@@ -230,6 +226,8 @@ test('a given word book is completed when all of it is learned or known, whateve
   expect(await state()).toEqual(['active', 1, 1, 2])
   await base.db.exec(`update user_word_progress set day0_pass3_completed = true where user_id = '${student}' and word_id = '${id(2)}'`)
   expect(await state()).toEqual(['completed', 2, 1, 2])
+  // Who knows all of it by now has nothing left to do, and is never late.
+  expect(await base.call(teacher, 'assign_teacher_wordbook', plan)).toMatchObject([{ status: 'completed' }])
   await base.db.exec(`delete from user_word_progress where user_id = '${student}'`)
   await base.call(teacher, 'library_delete_wordbook', { p_wordbook_id: book.wordbook_id })
 })

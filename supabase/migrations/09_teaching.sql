@@ -113,7 +113,7 @@ create function public.assign_teacher_wordbook(p_revision_id uuid, p_student_ids
   p_daily_new_words integer = 30) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 declare
-  answer jsonb;
+  given uuid[];
 begin
   perform private.require_teacher();
   if not exists (
@@ -130,16 +130,18 @@ begin
   if not p_student_ids <@ private.students() then
     raise exception '只能布置给自己的学生' using errcode = '42501';
   end if;
-  with given as (
+  with saved as (
     insert into public.user_wordbook_assignments as present (revision_id, teacher_id, student_id, start_date, due_date, daily_new_words)
     select p_revision_id, auth.uid(), student, p_start_date, p_due_date, p_daily_new_words from (select distinct unnest(p_student_ids)) s (student)
     on conflict (revision_id, student_id) where status = 'active' do update set
       teacher_id = excluded.teacher_id, start_date = excluded.start_date, due_date = excluded.due_date,
       daily_new_words = excluded.daily_new_words, updated_at = now()
-    returning *
+    returning id
   )
-  select jsonb_agg(to_jsonb(given)) into answer from given;
-  return answer;
+  select array_agg(id) into given from saved;
+  -- Some may know all of it.
+  perform private.complete_wordbooks(p_student_ids);
+  return (select jsonb_agg(to_jsonb(assignment)) from public.user_wordbook_assignments assignment where id = any (given));
 end $$;
 
 create function public.cancel_teacher_wordbook_assignment(p_assignment_id uuid) returns jsonb
@@ -213,13 +215,13 @@ $$;
 
 -- It is completed when the first day of every entry is behind the student or the entry is known, in whatever book that was learned. One
 -- that is just being changed waits for the next answer: to wait for it here could lock out whoever deletes the book.
-create function private.complete_wordbook_assignments() returns trigger
+create function private.complete_wordbooks(p_students uuid[]) returns void
 language plpgsql security definer set search_path = '' as $$
 begin
   update public.user_wordbook_assignments set status = 'completed', updated_at = now()
   where id in (
     select given.id from public.user_wordbook_assignments given
-    where given.student_id in (select user_id from changed) and given.status = 'active'
+    where given.student_id = any (p_students) and given.status = 'active'
       and exists (select from public.user_wordbook_revision_items where revision_id = given.revision_id)
       and not exists (
         select from public.user_wordbook_revision_items item
@@ -231,6 +233,12 @@ begin
       )
     for update skip locked
   );
+end $$;
+
+create function private.complete_wordbook_assignments() returns trigger
+language plpgsql security definer set search_path = '' as $$
+begin
+  perform private.complete_wordbooks(array(select distinct user_id from changed));
   return null;
 end $$;
 
