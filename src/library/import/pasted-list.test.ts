@@ -35,6 +35,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     // Brackets
     ['apple（苹果）', ['apple', '苹果']],
     ['apple (n. 苹果)', ['apple', 'n. 苹果']],
+    ['not only ... but (also) 不仅……而且', ['not only ... but (also)', '不仅……而且']],
     ['abandon (vt.) 放弃', ['abandon', 'vt. 放弃']],
     ['enable （使）能够（做）', ['enable', '（使）能够（做）']],
     ['colour (color) 颜色', ['colour (color)', '颜色']],
