@@ -1,5 +1,6 @@
 import { AppError } from '../../cloud/errors.ts'
-import { type ArticleChapter, chapterId, plainLines } from '../article.ts'
+import { type ArticleChapter, chapterId, plainLines, type SentencePair } from '../article.ts'
+import { detectLanguage } from './languages.ts'
 import { pairParagraphs } from './pairs.ts'
 
 /** The chapters of a text that somebody brings in. */
@@ -72,7 +73,7 @@ export function headingOf(text: string): Heading | null {
   return { title, number: numberedHeading(title)?.number ?? null, marked: true, named: true }
 }
 
-/** Every line that is a heading, by its position. */
+/** The lines that are headings, by their positions; a table of contents has none. */
 export interface Headings {
   all: Map<number, Heading>
   /** Those that begin a chapter; the others belong to the text. */
@@ -89,7 +90,7 @@ export function findHeadings(lines: readonly string[]): Headings {
   const found = [...all].filter(([i]) => !contents.has(i))
   const pick = (test: (heading: Heading) => boolean) => found.filter(([, heading]) => test(heading))
   const counting = [pick(({ marked }) => marked), pick(({ named }) => named), found].find(some => some.length > 0) ?? []
-  return { all, counting: new Set(counting.map(([i]) => i)) }
+  return { all: new Map(found), counting: new Set(counting.map(([i]) => i)) }
 }
 
 /** A wrapped line of a table of contents is no longer. */
@@ -99,12 +100,15 @@ const LONGEST_ENTRY = 80
 function contentsLines(lines: readonly string[], headings: Map<number, Heading>): Set<number> {
   const contents = new Set<number>()
   const unmarked = [...headings].filter(([, { marked }]) => !marked)
-  const last = new Map(unmarked.map(([i, { number }]) => [number, i]))
+  // A translation that stands behind the book has the same numbers.
+  const nameOf = ({ title, number }: Heading) => `${detectLanguage(title)} ${number}`
+  const last = new Map(unmarked.map(([i, heading]) => [nameOf(heading), i]))
   let before = -1
-  for (const [at, [i, { number }]] of unmarked.entries()) {
+  for (const [at, [i, heading]] of unmarked.entries()) {
+    const { number } = heading
     // A title and its translation stand together and name one chapter.
     const next = unmarked.slice(at + 1, at + 4).find(([, other]) => other.number !== number)
-    if (!next || last.get(number)! < next[0]) continue
+    if (!next || last.get(nameOf(heading))! < next[0]) continue
     const between = lines.slice(i + 1, next[0]).filter((line, at) => line.trim() && !headings.has(i + 1 + at))
     const isShort = between.join('').length < LONGEST_ENTRY
     // The last entry may have a whole preface behind it.
@@ -180,8 +184,8 @@ export const importedChapter = (
   sentenceTranslations: {},
 })
 
-/** The chapters of a text with those of its translation. None when it has no headings. */
-export function parse(content: string, translation = ''): ImportedChapter[] {
+/** The chapters of a text with those of its translation. None when it has no headings. `known`: paragraphs that go together. */
+export function parse(content: string, translation = '', known: readonly SentencePair[] = []): ImportedChapter[] {
   const originals = sectionsOf(content, '原文')
   if (originals.length === 0) return []
   const translations = translation.trim() ? sectionsOf(translation, '译文') : null
@@ -207,7 +211,7 @@ export function parse(content: string, translation = ''): ImportedChapter[] {
       content,
       translation,
       sentencePairs: [],
-      paragraphPairs: pairParagraphs(content, translation),
+      paragraphPairs: pairParagraphs(content, translation, known),
     })
   })
 }

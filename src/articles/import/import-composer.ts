@@ -203,7 +203,7 @@ function saveImportedArticle(form: HTMLFormElement) {
     async work() {
       const sourceName = sourceNameOf(draft, source, chinese)
       const input = { title, author, content: source || chinese, translation: source && chinese, sourceName }
-      const { article } = prepare(input, { parsed: (unchanged && draft.parsed) || undefined })
+      const { article } = prepare(input, { parsed: (unchanged && draft.parsed) || undefined, before: draft?.parsed })
       const saved = await save(signedInId(), article, { assertCurrent })
       assertCurrent()
       keep(saved)

@@ -279,6 +279,46 @@ test('an essay has its translation behind it, and keeps it when it is corrected'
   )
 })
 
+test('every paragraph has its own translation, whatever stands between them', () => {
+  const said = [
+    { en: 'When I was your age,', zh: '我像你这么大的时候' },
+    { en: 'I thought that everything would', zh: '以为一切都会' },
+    { en: 'somehow work out by itself.', zh: '自己好起来' },
+    { en: 'It didn’t.', zh: '并没有' },
+  ]
+  const subtitles = said.flatMap(({ en, zh }, i) => [String(i + 1), `00:00:0${i},200 --> 00:00:0${i},900`, en, zh, ''])
+  expect(parseImport(lines(...subtitles)).paragraphPairs).toEqual(said)
+
+  const shop = [
+    ['Green is fine. How much is it?', '绿色也行。多少钱？'],
+    ['It was £60, but it’s half price today.', '原价60英镑，今天半价。'],
+    ['Great! I’ll take it.', '太好了！我买了。'],
+    ['Would you like a bag?', ''],
+    ['No, thanks. I’ll wear it now.', '不用了，谢谢。我现在就穿上。'],
+  ]
+  const translated = shop.flatMap(([en, zh]) => (zh ? { en, zh } : []))
+  const some = parseImport(shop.map(pair => `${pair.join('\n')}\n`).join('\n'))
+  expect(some.paragraphPairs).toEqual(translated)
+  // Who corrects a word changes nothing else.
+  const corrected = some.content.replace('Would', 'Wouldn’t')
+  expect(parseImport(corrected, some.translation, { known: some.paragraphPairs }).paragraphPairs).toEqual(translated)
+  // A translation may have a line for each sentence.
+  const cut = translated.flatMap(({ en, zh }) => [en, ...zh.split(/(?<=。)/)])
+  expect(parseImport(lines(...cut)).paragraphPairs).toEqual(translated)
+})
+
+test('a book and its translation, chapter by chapter or one behind the other', () => {
+  const chapters = [
+    ['Chapter 1 Snow', 'The snow fell all night.', '第一章 雪', '雪下了一整夜。'],
+    ['Chapter 2 Thaw', 'The ice broke in March.', '第二章 解冻', '三月里冰裂了。'],
+  ]
+  const behind = [0, 2].flatMap(side => chapters.flatMap(chapter => chapter.slice(side, side + 2)))
+  for (const book of [chapters.flat(), behind])
+    expect(parseImport(lines(...book)).chapters).toMatchObject(
+      chapters.map(([title, content, , translation]) => ({ title, content, translation })),
+    )
+})
+
 test('a text in both languages is taken apart', () => {
   const mixed = parseImport(lines('英文原文：', 'She arrived.', '她到了。', 'It was late.  天晚了。'))
   expect(mixed).toMatchObject({ content: 'She arrived.\n\nIt was late.', translation: '她到了。\n\n天晚了。', chapters: [] })

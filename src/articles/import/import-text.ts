@@ -3,7 +3,7 @@ import { importedLines, type Language, type SentencePair } from '../article.ts'
 import { checkNumbers, findHeadings, type Heading, headingOf, type ImportedChapter, importedChapter, parse } from './headings.ts'
 import { detectLanguage } from './languages.ts'
 import { paragraphsOf } from './lines.ts'
-import { matchParagraphs, numbered, pairParagraphs, sizeOf, textOf } from './pairs.ts'
+import { matchParagraphs, numbered, pairParagraphs, pairsOf, sizeOf, textOf } from './pairs.ts'
 
 /** What a text that somebody brings in becomes. */
 export interface ParsedArticleImport {
@@ -19,6 +19,8 @@ export interface ParsedArticleImport {
 export interface ParseOptions {
   /** The lines are those of a page, which has ended them at its edge. */
   softWraps?: boolean
+  /** Paragraphs that went together before somebody corrected the text. */
+  known?: readonly SentencePair[]
 }
 
 /** The first line of a text that gives each sentence with its translation. */
@@ -29,7 +31,7 @@ export const isBilingualFormat = (text: string) => text.split('\n', 1)[0] === BI
  * Takes a text apart: sentence by sentence, both languages mixed, or plain with a translation of its own. First its lines become paragraphs
  * (`lines.ts`), then each language gets a text of its own, and the paragraphs of both find each other (`pairs.ts`).
  */
-export function parseImport(text: string, translation = '', { softWraps = false }: ParseOptions = {}): ParsedArticleImport {
+export function parseImport(text: string, translation = '', { softWraps = false, known = [] }: ParseOptions = {}): ParsedArticleImport {
   const lines = importedLines(text)
   const given = importedLines(translation)
   if (isBilingualFormat(lines)) {
@@ -40,10 +42,14 @@ export function parseImport(text: string, translation = '', { softWraps = false 
     })
   }
   const whole = withParagraphs(lines, softWraps)
-  const texts = given.trim() ? { content: whole, translation: withParagraphs(given, softWraps) } : languagesOf(whole)
-  const chapters = parse(texts.content, texts.translation)
-  const paragraphPairs = chapters.length > 0 ? [] : pairParagraphs(texts.content, texts.translation)
-  return { ...texts, chapters, sentencePairs: [], paragraphPairs }
+  const {
+    content,
+    translation: other,
+    pairs,
+  } = given.trim() ? { content: whole, translation: withParagraphs(given, softWraps), pairs: known } : languagesOf(whole)
+  const chapters = parse(content, other, pairs)
+  const paragraphPairs = chapters.length > 0 ? [] : pairParagraphs(content, other, pairs)
+  return { content, translation: other, chapters, sentencePairs: [], paragraphPairs }
 }
 
 /** A pasted text is a page whose letters are equally wide and three times as high, and Chinese signs twice as wide. */
@@ -147,28 +153,47 @@ function readSentencePairs(content: string): ParsedArticleImport {
 
 // Both languages mixed
 
+interface Section {
+  headings: Heading[]
+  body: string[]
+}
 const inLanguage = (headings: readonly Heading[], language: Language) => headings.find(({ title }) => detectLanguage(title) === language)
 
+/** Both languages apart, and which paragraphs go together. */
+interface Separated extends Texts {
+  pairs: SentencePair[]
+}
+
 /** A text and its translation, which stand in one, chapter by chapter. */
-function languagesOf(text: string): Texts {
+function languagesOf(text: string): Separated {
   const lines = text.split('\n')
   const { all, counting } = findHeadings(lines)
-  const sections: { headings: Heading[]; body: string[] }[] = [{ headings: [], body: [] }]
+  const sections: Section[] = [{ headings: [], body: [] }]
+  let open = sections[0]
+  /** The title of a chapter may have its translation below it. One with a number has it also where the translated chapter begins. */
+  const isTranslated = (section: Section, heading: Heading) => {
+    const [title, ...others] = section.headings
+    const both = title && others.length === 0 && title.number === heading.number ? [title, heading] : []
+    const isThere = heading.number !== null || (section === open && !section.body.some(line => line.trim()))
+    return isThere && inLanguage(both, 'en') && inLanguage(both, 'zh')
+  }
   for (const [i, line] of lines.entries()) {
-    const { headings, body } = sections[sections.length - 1]
     const heading = all.get(i)
-    const both = heading ? [...headings, heading] : []
-    const isTranslated = inLanguage(both, 'en') && inLanguage(both, 'zh') && heading?.number === headings[0].number
-    // A heading may have its translation below it.
-    if (heading && isTranslated && !body.some(line => line.trim())) headings.push(heading)
-    else if (heading && counting.has(i)) sections.push({ headings: [heading], body: [] })
-    else body.push(line)
+    const translated = heading && sections.find(section => isTranslated(section, heading))
+    if (translated) {
+      translated.headings.push(heading)
+      open = translated
+    } else if (heading && counting.has(i)) {
+      open = { headings: [heading], body: [] }
+      sections.push(open)
+    } else open.body.push(line)
   }
   const parts = sections.map(({ headings, body }) => {
     const { title } = inLanguage(headings, 'en') ?? headings[0] ?? { title: '' }
     return { title, titleZh: inLanguage(headings, 'zh')?.title ?? title, ...separated(body) }
   })
-  return parts.some(({ translation }) => translation) ? joined(parts) : { content: text, translation: '' }
+  const pairs = parts.flatMap(part => part.pairs)
+  return pairs.length > 0 ? { ...joined(parts), pairs } : { content: text, translation: '', pairs }
 }
 
 const NAME =
@@ -186,14 +211,30 @@ const CHANGE = new RegExp(
   ].join('|'),
 )
 
+/** Whether blank lines stand between the pairs of paragraphs, and not within them. */
+function isGrouped(pieces: readonly (readonly string[])[]): boolean {
+  let [close, apart] = [0, 0]
+  for (const [i, line] of pieces.entries()) {
+    const next = pieces.slice(i + 1, i + 3).find(others => others.length > 0)
+    if (!line.length || !next || detectLanguage(line.at(-1)!) === detectLanguage(next[0])) continue
+    if (next === pieces[i + 1]) close += 1
+    else apart += 1
+  }
+  return apart > 0 && close >= apart
+}
+
 /** Only what translates something leaves its place, and only where most of the English has a translation and English is what stays. */
-function separated(lines: readonly string[]): Texts {
-  const rows = numbered(lines.flatMap(line => line.trim().replace(LABEL, '').split(CHANGE)).filter(Boolean))
+function separated(lines: readonly string[]): Separated {
+  const pieces = lines.map(line => line.trim().replace(LABEL, '').split(CHANGE).filter(Boolean))
+  const rows = numbered(isGrouped(pieces) ? pieces.flatMap(line => (line.length > 0 ? line : [''])) : pieces.flat()).filter(
+    ({ text }) => text,
+  )
   const [english, chinese] = ['en', 'zh'].map(language => rows.filter(row => row.language === language))
   const matches = matchParagraphs(english, chinese)
   const moved = new Set(matches.flatMap(({ zh }) => zh))
   const fit = matches.reduce((sum, { en, fit }) => sum + fit * sizeOf(en), 0)
-  if (fit <= 0.65 * sizeOf(english) || sizeOf(chinese) > 2.5 * sizeOf(english)) return { content: lines.join('\n').trim(), translation: '' }
+  if (fit <= 0.65 * sizeOf(english) || sizeOf(chinese) > 2.5 * sizeOf(english))
+    return { content: lines.join('\n').trim(), translation: '', pairs: [] }
   const content = rows.filter(row => !moved.has(row)).map(({ text }) => text)
-  return { content: content.join('\n\n'), translation: matches.map(({ zh }) => textOf(zh)).join('\n\n') }
+  return { content: content.join('\n\n'), translation: matches.map(({ zh }) => textOf(zh)).join('\n\n'), pairs: matches.flatMap(pairsOf) }
 }

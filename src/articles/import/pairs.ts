@@ -21,7 +21,7 @@ export const numbered = (texts: readonly string[]): Paragraph[] =>
   texts.map((text, at) => ({
     text,
     at,
-    language: /[\u3400-\u9fff]$/.test(text) && /[A-Za-z]{2}/.test(text) ? 'und' : detectLanguage(text),
+    language: /[\u3400-\u9fff][）)]?$/.test(text) && /[A-Za-z]{2}/.test(text) ? 'und' : detectLanguage(text),
   }))
 
 /** How much paragraphs say: a Chinese sign is worth about three letters. */
@@ -29,35 +29,68 @@ export const sizeOf = (paragraphs: readonly Paragraph[]) =>
   paragraphs.reduce((sum, { text }) => sum + text.length + 2.2 * (text.match(/[\u3001-\u9fff\uff01-\uff5e]/g)?.length ?? 0), 0)
 export const textOf = (paragraphs: readonly Paragraph[]) => paragraphs.map(({ text }) => text).join('')
 
-const endsSentence = ({ text }: Paragraph) => /[.!?。！？]/.test(text.slice(-2))
-/** Of each paragraph, alone and with the one before it. Of short ones, the size says less. */
-const sizesOf = (all: readonly Paragraph[]) =>
-  [1, 2].map(count => all.map((_, i) => Math.log(sizeOf(all.slice(Math.max(0, i + 1 - count), i + 1)) + 12)))
+export const pairsOf = ({ en, zh }: Match): SentencePair[] => en.map(({ text }) => ({ en: text, zh: textOf(zh) }))
 
-/** How many paragraphs of each language go together: one may have no counterpart, or one that was cut in two. */
+const endsSentence = ({ text }: Paragraph) => /[.!?。！？]/.test(text.slice(-2))
+
+/** How many paragraphs of each language go together: one may have no counterpart, or one that was cut into several. */
 const STEPS = [
   [1, 0],
   [0, 1],
   [1, 1],
-  [1, 2],
-  [2, 1],
-] as const
+  ...[2, 3, 4, 5].flatMap(count => [
+    [1, count],
+    [count, 1],
+  ]),
+]
+
+/** Some paragraphs of one language with nothing of the other one between them. */
+interface Run {
+  first: number
+  last: number
+  /** Of short ones, it says less. */
+  size: number
+  /** Do the first and the last one end a sentence? */
+  begins: boolean
+  ends: boolean
+  /** The other language stands on both sides. */
+  isWhole: boolean
+}
+
+/** By their number, the runs that end with each paragraph. */
+const runsOf = (all: readonly Paragraph[]): (Run | null)[][] =>
+  [0, 1, 2, 3, 4, 5].map(count =>
+    all.map((last, i) => {
+      const first = all[i + 1 - count]
+      if (!first || last.at - first.at >= count) return null
+      const isWhole = all[i - count]?.at !== first.at - 1 && all[i + 1]?.at !== last.at + 1
+      const size = Math.log(sizeOf(all.slice(i + 1 - count, i + 1)) + 12)
+      return { first: first.at, last: last.at, size, begins: endsSentence(first), ends: endsSentence(last), isWhole }
+    }),
+  )
+
+/** What is known to translate each paragraph. */
+type Known = ReadonlyMap<string, ReadonlySet<string>>
+/** That outweighs what sizes say. */
+const KNOWN = 10
 
 /**
  * Both languages go on in the same order. Of all ways to go through them, the best one is that on which most fits: they are as long as each
  * other, a sentence is no translation of a title, and a translation often stands beside its text.
  */
-function bestMatches(en: readonly Paragraph[], zh: readonly Paragraph[]): Match[] {
-  const [sizes, sizesZh] = [sizesOf(en), sizesOf(zh)]
-  const [ends, endsZh] = [en.map(endsSentence), zh.map(endsSentence)]
+function bestMatches(en: readonly Paragraph[], zh: readonly Paragraph[], known: Known, isEnglishFirst: boolean): Match[] {
+  const [runs, runsZh] = [runsOf(en), runsOf(zh)]
+  const isKnown = (i: number, j: number): boolean => known.get(en[i].text)?.has(zh[j].text) ?? false
   const fitOf = (i: number, j: number, down: number, across: number) => {
-    const [first, last] = [en[i - down].at, en[i - 1].at]
-    const [firstZh, lastZh] = [zh[j - across].at, zh[j - 1].at]
-    // Two that go together also stand together.
-    if (last - first >= down || lastZh - firstZh >= across) return Number.NEGATIVE_INFINITY
-    const isBeside = firstZh - last === 1 || first - lastZh === 1
-    const difference = Math.abs(sizes[down - 1][i - 1] - sizesZh[across - 1][j - 1])
-    return (1 - 1.4 * difference) * (isBeside ? 1.5 : 1) - (ends[i - 1] === endsZh[j - 1] ? 0 : 0.4) - (down === across ? 0 : 0.3)
+    if (across === 1 && isKnown(i - 1, j - 1) && en.slice(i - down, i).every((_, at) => isKnown(i - down + at, j - 1))) return KNOWN * down
+    const run = runs[down][i - 1]
+    const runZh = runsZh[across][j - 1]
+    if (!run || !runZh || run.first < runZh.first !== isEnglishFirst) return Number.NEGATIVE_INFINITY
+    const isBeside = runZh.first - run.last === 1 || run.first - runZh.last === 1
+    const fit = (1 - 1.4 * Math.abs(run.size - runZh.size)) * (isBeside ? 1.5 : 1) + (isBeside && runZh.isWhole ? 0.3 : 0)
+    // Nor does a title belong to the sentence behind it.
+    const isCut = down === across ? 0 : run.begins === runZh.begins ? 0.2 : 0.6
+    return fit - (run.ends === runZh.ends ? 0 : 0.4) - isCut
   }
   const width = zh.length + 1
   const sums = new Float64Array((en.length + 1) * width).fill(Number.NEGATIVE_INFINITY, 1)
@@ -67,7 +100,9 @@ function bestMatches(en: readonly Paragraph[], zh: readonly Paragraph[]): Match[
     for (let step = 0; step < STEPS.length; step += 1) {
       const [down, across] = STEPS[step]
       if (down > i || across > j) continue
-      const sum = sums[at - down * width - across] + (down && across ? fitOf(i, j, down, across) : 0)
+      // A sentence translates something, a note needn't.
+      const alone = across && runsZh[1][j - 1]?.ends ? -0.4 : 0
+      const sum = sums[at - down * width - across] + (down && across ? fitOf(i, j, down, across) : alone)
       if (sum <= sums[at]) continue
       sums[at] = sum
       steps[at] = step
@@ -86,24 +121,32 @@ function bestMatches(en: readonly Paragraph[], zh: readonly Paragraph[]): Match[
 /** The time for a book would grow with its square. */
 const AT_ONCE = 200
 
-export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph[]): Match[] {
-  const matches = bestMatches(en.slice(0, AT_ONCE), zh.slice(0, AT_ONCE))
+export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph[], known: Known = new Map()): Match[] {
+  const fitOf = (matches: Match[]) => matches.reduce((sum, { fit }) => sum + fit, 0)
+  const [matches] = [true, false]
+    .map(isEnglishFirst => bestMatches(en.slice(0, AT_ONCE), zh.slice(0, AT_ONCE), known, isEnglishFirst))
+    .toSorted((one, other) => fitOf(other) - fitOf(one))
   if (Math.max(en.length, zh.length) <= AT_ONCE) return matches
   // What follows can still change the later ones.
   const sure = matches.slice(0, Math.ceil(matches.length / 2))
   const last = sure.at(-1)
   const after = (all: readonly Paragraph[], some: readonly Paragraph[] = all.slice(0, AT_ONCE)) =>
     all.filter(({ at }) => at > (some.at(-1)?.at ?? 0))
-  return [...sure, ...matchParagraphs(after(en, last?.en), after(zh, last?.zh))]
+  return [...sure, ...matchParagraphs(after(en, last?.en), after(zh, last?.zh), known)]
 }
 
-/** The paragraphs of a text with those of its translation. */
-export function pairParagraphs(content: string, translation: string): SentencePair[] {
-  const [originals, translations] = [content, translation].map(text => text.split('\n').flatMap(line => line.trim() || []))
-  if (originals.length === translations.length) return originals.map((en, i) => ({ en, zh: translations[i] }))
+const linesOf = (text: string) => text.split('\n').flatMap(line => line.trim() || [])
+
+/** The paragraphs of a text with those of its translation. Those that are known as pairs stay together as long as nobody changes them. */
+export function pairParagraphs(content: string, translation: string, known: readonly SentencePair[] = []): SentencePair[] {
+  const [originals, translations] = [linesOf(content), linesOf(translation)]
+  const [there, kept] = [new Set(translations), new Map<string, Set<string>>()]
+  for (const { en, zh } of known) if (there.has(zh)) kept.set(en, (kept.get(en) ?? new Set()).add(zh))
+  const isInOrder = originals.every((en, i) => kept.get(en)?.has(translations[i]) ?? true)
+  if (originals.length === translations.length && isInOrder) return originals.map((en, i) => ({ en, zh: translations[i] }))
   const all = numbered([...originals, '', ...translations])
   const language = detectLanguage(translation)
   const en = all.filter(other => other.at < originals.length && other.language !== language && other.language !== 'und')
-  const zh = all.filter(other => other.at > originals.length && other.language === language)
-  return matchParagraphs(en, zh).flatMap(match => match.en.map(({ text }) => ({ en: text, zh: textOf(match.zh) })))
+  const zh = all.filter(other => other.at > originals.length && detectLanguage(other.text) === language)
+  return matchParagraphs(en, zh, kept).flatMap(pairsOf)
 }

@@ -31,6 +31,8 @@ function givenText(value: unknown, refusal: string, field?: string): string {
 interface Options {
   /** What the text was taken apart into before. */
   parsed?: ParsedArticleImport
+  /** The same before somebody corrected the text. */
+  before?: Pick<ParsedArticleImport, 'paragraphPairs' | 'chapters'> | null
   /** It comes from outside, where no file was measured. */
   enforceTxtBytes?: boolean
 }
@@ -38,7 +40,7 @@ interface Options {
 /** Checks an article and takes it apart; gives what is stored, and its figures. */
 export function prepare(
   input: ArticleText,
-  { parsed, enforceTxtBytes }: Options = {},
+  { parsed, before, enforceTxtBytes }: Options = {},
 ): { article: ArticleInput; summary: PreparedSummary } {
   if (typeof input !== 'object' || input === null || Array.isArray(input)) throw invalid('文章参数无效')
   const title = typeof input.title === 'string' ? input.title.trim() : ''
@@ -54,7 +56,8 @@ export function prepare(
     throw new AppError(`TXT 最多支持 ${(maxTxtBytes / 1024 / 1024).toLocaleString('zh-CN')} MB`, { code: 'ARTICLE_TXT_TOO_LARGE' })
   }
 
-  const text = parsed ?? parseImport(input.content.trim(), given.trim(), { softWraps: isFromPdf(sourceName) })
+  const known = before ? [before, ...before.chapters].flatMap(({ paragraphPairs }) => paragraphPairs) : []
+  const text = parsed ?? parseImport(input.content.trim(), given.trim(), { softWraps: isFromPdf(sourceName), known })
   const content = text.content.trim()
   const translation = text.translation.trim()
   if (!content) throw invalid('文章内容不能为空', 'source')
