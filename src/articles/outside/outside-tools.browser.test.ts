@@ -3,7 +3,7 @@ import { type Account, makeAccount } from '../../../tests/support/accounts.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { type CloudProfile, clearAccountState, state } from '../../core/state.ts'
 import { articleList, load } from '../list.ts'
-import { save } from '../store.ts'
+import { get, save } from '../store.ts'
 import { createExternalArticleService } from './outside-tools.ts'
 
 let ann: Account
@@ -37,6 +37,33 @@ test('an article from outside comes in once, and can be changed by who has read 
   expect(await service.update(change)).toMatchObject({ revision: 2, replayed: true })
   await expect(service.update({ ...change, operationId: crypto.randomUUID() })).rejects.toMatchObject({ code: 'ARTICLE_REVISION_CONFLICT' })
   expect(await service.getOperation(change.operationId)).toMatchObject({ articleId, status: 'saved' })
+})
+
+test('who corrects a text from outside leaves its translation as it was', async () => {
+  const change = async (articleId: string, from: string, to: string) => {
+    const { title, content, translation, revision } = await service.get({ articleId })
+    const text = { title, translation, content: content.replace(from, to) }
+    await service.update({ ...text, articleId, expectedRevision: revision, operationId: crypto.randomUUID() })
+    return (await get(ann.id, articleId))!
+  }
+  const sentencePairs = [
+    { en: 'He came. Nobody was their.', zh: '他来的时候，一个人也没有。' },
+    { en: 'He left.', zh: '他走了。' },
+  ]
+  const paragraphPairs = [sentencePairs[1]]
+  const content = 'He came. Nobody was their.\n\nHe left.'
+  const one = await save(ann.id, { content, translation: '他走了。', sentencePairs, paragraphPairs })
+  expect(await change(one.id, 'their', 'there')).toMatchObject({ sentencePairs, paragraphPairs })
+
+  const chapters = [
+    { title: 'Chapter 1 Snwo', content: 'It snowed.', translation: '下雪了。' },
+    { title: 'Chapter 2 Thaw', content: 'It thawed.' },
+  ]
+  const book = await save(ann.id, { content: chapters.map(({ title, content }) => `## ${title}\n${content}`).join('\n\n'), chapters })
+  expect((await change(book.id, 'Snwo', 'Snow')).chapters).toMatchObject([
+    { title: 'Chapter 1 Snow', translation: '下雪了。' },
+    { title: 'Chapter 2 Thaw', translation: '' },
+  ])
 })
 
 test('stories and other accounts’ articles are out of reach', async () => {

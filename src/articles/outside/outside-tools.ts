@@ -2,7 +2,7 @@ import { AppError } from '../../cloud/errors.ts'
 import { sha256Hex } from '../../core/files/digest.ts'
 import { externalToolIdentity, pinAccount } from '../../core/pin.ts'
 import { state } from '../../core/state.ts'
-import { isPersonal, type LocalArticle } from '../article.ts'
+import { type ArticleChapter, isPersonal, type LocalArticle } from '../article.ts'
 import { type ParsedArticleImport, parseImport } from '../import/import-text.ts'
 import { pairParagraphs } from '../import/pairs.ts'
 import { type ArticleText, type PreparedSummary, prepare } from '../import/prepare.ts'
@@ -69,15 +69,18 @@ const payloadHash = (input: ArticleText, ...before: unknown[]) =>
 function keptText(article: LocalArticle, { content, translation }: ArticleText): ParsedArticleImport | undefined {
   if (typeof content !== 'string' || (translation ?? '') !== article.translation) return undefined
   if (content.trim() === article.content) return article
-  if (!article.chapters.some(({ translation }) => translation)) return undefined
+  const { chapters: all, paragraphPairs: known, sentencePairs } = article
+  if (all.length === 0 && translation) return { ...parseImport(content.trim(), article.translation, { known }), sentencePairs }
   const text = parseImport(content.trim())
-  if (text.chapters.length === 0) return undefined
+  if (!all.some(({ translation }) => translation) || text.chapters.length === 0) return undefined
   const chapters = text.chapters.map((chapter, i) => {
-    const before = [article.chapters[i], ...article.chapters].find(other => other?.title === chapter.title)
+    const lines = new Set(chapter.content.split('\n').filter(line => line.trim()))
+    const isRenamed = ({ content }: ArticleChapter) => content.split('\n').some(line => lines.has(line))
+    const before = [all[i], ...all].find(other => other?.title === chapter.title) ?? all.find(isRenamed)
     if (!before?.translation || chapter.translation) return chapter
-    if (before.content === chapter.content) return { ...before, id: chapter.id }
-    const { translation } = before
-    return { ...chapter, translation, paragraphPairs: pairParagraphs(chapter.content, translation) }
+    const { translation, sentencePairs, paragraphPairs } = before
+    if (before.content === chapter.content) return { ...before, id: chapter.id, title: chapter.title }
+    return { ...chapter, translation, sentencePairs, paragraphPairs: pairParagraphs(chapter.content, translation, paragraphPairs) }
   })
   return { ...text, chapters, translation: joinedChapters(chapters, 'translation') }
 }
