@@ -26,7 +26,7 @@ it('puts a word at the same stage in an official book and in an assigned one', (
 const row = (more: Partial<AssignedItemRow>) =>
   ({
     assignment_id: '1',
-    assignment: { id: '1', created_at: at(1) },
+    assignment: { id: '1', created_at: at(1), daily_new_words: 5 },
     wordbook: { title: 'One' },
     is_mastered_override: false,
     revision_item_id: 'i',
@@ -52,6 +52,8 @@ it('counts what was begun today, and what the review window holds', () => {
     total: 4,
     started: 4,
     newToday: 1,
+    // No more is left of the book.
+    askedToday: 2,
     learning: 2,
     mastered: 1,
     consolidating: 1,

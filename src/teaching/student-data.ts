@@ -41,7 +41,8 @@ export interface StudentAssignedWordbook {
   title: string
   versionNo: number
   assignment: AssignedItemRow['assignment']
-  metrics: Stages & { started: number; completed: number; newToday: number }
+  /** `askedToday`: as many new words as the teacher wants, or as the book still has. */
+  metrics: Stages & { started: number; completed: number; newToday: number; askedToday: number }
 }
 export interface StudentDashboard extends StudentData {
   /** The official book that the student has chosen. */
@@ -143,7 +144,7 @@ export function assignedWordbooks(rows: readonly AssignedItemRow[], asking: Aski
     let book = books.get(assignment.id)
     if (!book) {
       const { title, version_no: versionNo } = wordbook
-      book = { title, versionNo, assignment, metrics: { ...noStages(), started: 0, completed: 0, newToday: 0 } }
+      book = { title, versionNo, assignment, metrics: { ...noStages(), started: 0, completed: 0, newToday: 0, askedToday: 0 } }
       books.set(assignment.id, book)
     }
     // Two entries of a book can mean the same word.
@@ -154,10 +155,13 @@ export function assignedWordbooks(rows: readonly AssignedItemRow[], asking: Aski
     const progress = progressFromRow(content_type, content_id, row)
     all.total += 1
     all[mastered ? 'mastered' : deriveMasteryStage(progress)] += 1
-    if (mastered || day0Passed(progress)) all.completed += 1
+    const isLearnt = mastered || day0Passed(progress)
+    const isOfToday = isNew(work(progress))
+    if (isLearnt) all.completed += 1
+    if (isOfToday) all.newToday += 1
+    if ((isOfToday || !isLearnt) && all.askedToday < assignment.daily_new_words) all.askedToday += 1
     if (!progress.firstStudied) continue
     all.started += 1
-    if (isNew(work(progress))) all.newToday += 1
     if (!mastered && isAsked(`${content_type}:${content_id}`, progress)) all.due += 1
   }
   for (const { metrics: all } of books.values()) all.percent = percentOf(all.completed, all.total)

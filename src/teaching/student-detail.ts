@@ -74,12 +74,12 @@ const assignedMarkup = (books: readonly StudentAssignedWordbook[]) =>
 
 function assignedBookMarkup({ title, versionNo, assignment, metrics }: StudentAssignedWordbook) {
   const at = wordbookAssignmentState(assignment)
-  const { total, started, completed, due, newToday } = metrics
+  const { total, started, completed, due, newToday, askedToday } = metrics
   const end = assignment.due_date ? `截止 ${assignment.due_date}` : '长期有效'
   return html`<article class="card task"><p class="head"><b>${title || '老师词书'}</b>${phaseMarkup(at)}</p>
     <p class="facts">${factsMarkup(`${total} 词`, `v${versionNo}`, `每日 ${at.dailyNewWords} 词`, end)}</p>
     <p class="facts">${factsMarkup(`已开始 ${started}`, `初学完成 ${completed}/${total}`, `待复习 ${due}`)}</p>
-    ${at.taskActive && html`<p class="today-done">今日新学 ${newToday}/${at.dailyNewWords}</p>`}
+    ${at.taskActive && html`<p class="today-done">今日新学 ${newToday}/${askedToday}</p>`}
     ${stagesMarkup(metrics)}</article>`
 }
 
