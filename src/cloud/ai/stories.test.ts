@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest'
 import { withoutFence } from '../../../supabase/functions/_shared/marks.ts'
-import { storyOf } from '../../../supabase/functions/_shared/story.ts'
+import { aiStoryEnglishSection, storyOf } from '../../../supabase/functions/_shared/story.ts'
 import { makeAccount } from '../../../tests/support/accounts.ts'
 import { signInAs } from '../cloud.fixture.ts'
 import { AppError } from '../errors.ts'
@@ -47,6 +47,14 @@ test('a story has no marks and words around it', () => {
     expect(storyOf(`好的，以下是结果：\n\n${title}\n\n---\n${untitled}`)).toBe(`${bare ?? title}\n\n---\n${untitled}`)
   }
   for (const greeting of ['好的，以下是结果：', "Sure! Here's your story 😊"]) expect(storyOf(`${greeting}\n\n${untitled}`)).toBe(untitled)
+  for (const [english, chinese] of [
+    ['English Story:', '中文译文：'],
+    ['**📖 English Story**', '### 【中文翻译】'],
+    ['', '**Chinese Translation**'],
+  ]) {
+    const written = `好的！\n\n**The Lamp**\n\n${english}\n\nShe kindled a fire.\n\n${chinese}\n\n她点燃了火。`
+    expect(aiStoryEnglishSection(storyOf(written)), chinese).toBe('She kindled a fire.')
+  }
   expect(withoutFence(`\`\`\`text\n${story}\n\`\`\`\n`)).toBe(story)
 })
 

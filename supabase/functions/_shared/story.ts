@@ -41,13 +41,27 @@ export function storyMessages(words: readonly string[], level: string, hints: re
   ]
 }
 
+const ENGLISH = '## English Story'
+const CHINESE = '## 中文译文'
+/** What models call the parts of a story when they don't keep to the headings that they were given. */
+const PARTS: [names: string, heading: string][] = [
+  ['English(?: Story| Version| Text)?|Story|英文(?:故事|正文|原文|版)?', ENGLISH],
+  ['(?:中文)?(?:译文|翻译)|中文(?:版|故事)?|(?:Chinese )?Translation|Chinese(?: Version)?', CHINESE],
+  ['目标词义|(?:目标|重点)(?:词汇|单词|词)(?:释义)?|词汇(?:表|释义)|Vocabulary|Target Words', '## 目标词义'],
+]
+const AROUND = '[ \\t#*_\\d.、【】[\\]:：\\p{Extended_Pictographic}]*'
+const HEADINGS = PARTS.map(([names, heading]) => [new RegExp(`^${AROUND}(?:${names})${AROUND}$`, 'gimu'), heading] as const)
+
 /** A heading, or a title in another form: a line in bold, or behind the word itself. Any other line before the first part speaks to whoever has asked. */
 const BEGINNING = /^(?:#{1,2}[ \t]|(\*\*|__).+\1[ \t\r]*$|[*_]*title[ \t]*:)/im
 
-/** The story itself: some models begin with a greeting, or put all of it into a block of code. */
+/** The story itself, with the headings of its parts: some models begin with a greeting, or put all of it into a block of code. */
 export function storyOf(answer: string): string {
-  const [story = ''] = answer.slice(Math.max(0, answer.search(BEGINNING))).split(/^`{3}/m)
-  return withoutEmphasis(story).trim()
+  const text = HEADINGS.reduce((text, [names, heading]) => text.replace(names, heading), answer)
+  const [story = ''] = text.slice(Math.max(0, text.search(BEGINNING))).split(/^`{3}/m)
+  // Behind the title it may begin without one.
+  const whole = story.includes(ENGLISH) ? story : story.replace('\n', `\n\n${ENGLISH}\n\n`)
+  return withoutEmphasis(whole).trim()
 }
 
 /** The English parts of a story's text: from each of their headings to the translation that follows. */
