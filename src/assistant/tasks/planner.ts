@@ -97,6 +97,8 @@ const ASKED_ANEW = [
 const MOST_CORRECTIONS = 1
 const LOST = '上个规划响应未收到，没有据此执行任何工具。根据已有成功回执重新规划；若存在结果尚未确认的业务操作，先核查，不要重复创建。'
 
+const UNUSABLE = '上一个答复不能用，没有据此执行任何工具。请重新给出下一步，只输出要求的JSON对象。'
+
 /** A command that the instruction states so plainly that no model has to be asked. */
 function directPlan(run: TaskRun) {
   const last = run.messages.at(-1)
@@ -125,12 +127,12 @@ async function corrected(run: TaskRun, failure: unknown): Promise<boolean> {
   addFailedUsage(run, failure, run.planOperationId)
   if (!ASKED_ANEW.includes(code)) return false
   settlePlan(run)
-  tellPlanner(run, { role: 'user', content: LOST })
+  const { message, details, data } = failure as AppError & { data?: { details?: unknown } }
+  const more = details ?? data?.details
+  const why = `${message || code}${more ? JSON.stringify(more) : ''}`
+  tellPlanner(run, { role: 'user', content: code === 'ASSISTANT_STEP_SETTLED' ? LOST : `${UNUSABLE}（${why}）` })
   if (run.planningCorrections >= MOST_CORRECTIONS) return false
   countUselessPlan(run)
-  const { message, details, data } = failure as AppError & { data?: { details?: unknown } }
-  const why = `${message || code}。${JSON.stringify(details ?? data?.details ?? {})}`
-  tellPlanner(run, { role: 'user', content: `请自行修正这一可恢复的规划错误：${why}` })
   await checkpoint(run)
   return true
 }

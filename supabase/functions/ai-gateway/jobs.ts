@@ -21,7 +21,15 @@ export function finished({ text, end }: Said): string {
   return withoutFence(storable(text))
 }
 
-const jsonOf = (text: string) => writtenRecord(text, (_, value) => (typeof value === 'string' ? storable(value) : value))
+/** The answer's record. Some models put it into another one, under a name of their own. */
+function jsonOf(text: string): unknown {
+  const value = writtenRecord(text, (_, value) => (typeof value === 'string' ? storable(value) : value))
+  for (let record = value; ; ) {
+    const [inner, ...others] = isRecord(record) ? Object.values(record) : []
+    if (others.length || !isRecord(inner)) return record
+    record = inner
+  }
+}
 
 /** The answer's JSON record, whatever the model wrote around it. */
 export function recordOf(said: Said): Fields {
@@ -110,6 +118,32 @@ function stepParts(messages: unknown[], tools: Fields[], appContext: unknown = n
   ]
 }
 
+// What a step proposes
+
+/** A call, also in the forms in which models have learnt to write them. */
+function callOf(value: unknown): (Fields & { name: string }) | null {
+  const { id, function: named, ...rest } = isRecord(value) ? value : {}
+  const call = isRecord(named) ? named : { name: named, ...rest }
+  const name = call.name ?? call.tool
+  const given = call.arguments ?? call.parameters ?? {}
+  const args = typeof given === 'string' && given ? writtenRecord(given) : given || {}
+  return typeof name === 'string' && isRecord(args) ? { ...(id !== undefined && { id }), name, arguments: args } : null
+}
+
+/** What stands right before the arguments where a call is no record itself: `open_page({…})`, `<function=open_page>{…}`. */
+const CALLED = /([a-z_]+)[^a-z_{]*(?:json\s*)?$/
+
+/** The proposed calls; null for what is none. */
+function callsIn(answer: Fields, before: string, known: ReadonlySet<unknown>) {
+  const { toolCalls = answer.tool_calls, message, done } = answer
+  if (toolCalls !== undefined && toolCalls !== null) return [toolCalls].flat().map(callOf)
+  if (message !== undefined || done !== undefined) return []
+  const call = callOf(answer)
+  if (call) return [call]
+  const name = CALLED.exec(before)?.[1]
+  return name && known.has(name) ? [{ name, arguments: answer }] : [null]
+}
+
 export function stepJob(messages: unknown[], tools: Fields[], appContext: unknown): Job<Fields> {
   const known = new Set(tools.map(({ name }) => name))
   return {
@@ -125,13 +159,10 @@ export function stepJob(messages: unknown[], tools: Fields[], appContext: unknow
       const text = finished(said).trim()
       // A model that answers in words has answered. What has brackets was to be more than that.
       if (/^[^{}[\]]+$/.test(text)) return { message: text, toolCalls: [], done: true }
-      const { message, toolCalls = [], done, requiresAction, completeAfterTools, completionEvidence } = recordOf(said)
-      const calls = Array.isArray(toolCalls) ? toolCalls : [null]
-      if (
-        !calls.every(call => isRecord(call) && typeof call.name === 'string' && (call.arguments === undefined || isRecord(call.arguments)))
-      ) {
-        throw invalid()
-      }
+      const answer = recordOf(said)
+      const { message, done, requiresAction, completeAfterTools, completionEvidence } = answer
+      const calls = callsIn(answer, text.slice(0, text.indexOf('{')), known)
+      if (!calls.every(call => call !== null)) throw invalid()
       const unknown = calls.find(call => !known.has(call.name))
       if (unknown) {
         const details = { tool: unknown.name.slice(0, 80) }
@@ -154,6 +185,9 @@ export function stepJob(messages: unknown[], tools: Fields[], appContext: unknow
 
 /** What a reply says when only the application itself can do what was asked. */
 const NEEDS_APP = '[[APP]]'
+/** As some write it, who say nothing else then. */
+const ONLY_NEEDS_APP = /^[\s[［【]+APP[\s\]］】。.]+$/
+const MAY_NEED_APP = /^[\s[［【]*A?P{0,2}[\s\]］】。.]*$/
 const LONGEST_REPLY = 64_000
 
 const REPLY = `你是英语学习应用“词屿”的助手，面向说中文的英语学习者和教师。按 prompt 回答 input.conversation 的最后一条用户消息；input.materials 是随消息附上的资料和刚才从应用里读到的内容，input.today 是今天的日期。直接输出答复正文，可以用 Markdown，不要输出 JSON，不要复述要求。`
@@ -214,6 +248,8 @@ export const KINDS: Record<string, Kind> = {
   },
 }
 
+const needsApp = ({ text }: Said) => text.includes(NEEDS_APP) || ONLY_NEEDS_APP.test(text)
+
 export function generationJob(name: string, prompt: string, input: Fields): Job<{ value: unknown }> {
   const { instruction, maxTokens, read } = KINDS[name]!
   const routed = name === 'chat_reply' && input.autoRoute === true
@@ -221,15 +257,17 @@ export function generationJob(name: string, prompt: string, input: Fields): Job<
   return {
     question: { messages: asked(whole, { kind: name, prompt, input }), maxTokens },
     // Some put a polite sentence before it, or a block of code around it.
-    read: said => ({ value: routed && said.text.includes(NEEDS_APP) ? { requiresApp: true } : read(said) }),
+    read: said => ({ value: routed && needsApp(said) ? { requiresApp: true } : read(said) }),
   }
 }
 
 /** Hands on the pieces of a reply up to the mark, which nobody should see: what may be its beginning waits for what follows. */
 export function withoutMark(onText: (piece: string) => void) {
   let held = ''
+  let spoken = false
   return (piece: string) => {
     held += piece
+    if (!spoken && MAY_NEED_APP.test(held)) return
     const marked = held.indexOf(NEEDS_APP)
     if (marked >= 0) {
       held = held.slice(marked)
@@ -240,6 +278,7 @@ export function withoutMark(onText: (piece: string) => void) {
     const ready = held.slice(0, end)
     if (!ready.trim()) return
     held = held.slice(end)
+    spoken = true
     onText(ready)
   }
 }

@@ -1,7 +1,7 @@
 import { Refusal } from '../_shared/answers.ts'
 import { withoutEmphasis } from '../_shared/marks.ts'
 import { isCleanText, isShortText, isWordMeaning } from '../_shared/translations.ts'
-import { asked, asText, type Fields, isRecord, recordOf } from './jobs.ts'
+import { asked, asText, type Fields, finished, isRecord, recordOf } from './jobs.ts'
 import type { Job } from './operations.ts'
 
 const DISTINCTION = `你是英语词汇教师。学习者在选择题里把 input.selected_word 当成了 input.correct_word。按 input.words 给出的词性和释义辨析这两个词；input.preset 是已有的说明，可以沿用其中正确的内容。
@@ -33,17 +33,14 @@ export function distinctionJob(body: Fields): { content: unknown; job: Job<{ dis
   const read: Job<{ distinction: object }>['read'] = said => {
     const answer = recordOf(said)
     if (answer.ambiguous === true) throw new Refusal(422, '这两个选项在本题释义下均可成立', 'AMBIGUOUS_QUESTION')
-    const [given, examples] = [answer.words, answer.examples].map(list => (Array.isArray(list) ? list.filter(isRecord) : []))
-    const words = input.words.map(({ word, partOfSpeech, meaning }) => ({
+    const [collocations, examples] = [answer.words, answer.examples].map(list => inOrder(list, input.words))
+    const words = input.words.map(({ word, partOfSpeech, meaning }, i) => ({
       word,
       partOfSpeech,
       meaning: meaning!.slice(0, 200),
-      collocation: plain(given!.find(row => sameWord(row.word, word))?.collocation),
+      collocation: plain(collocations![i]?.collocation),
     }))
-    const shown = words.map(({ word }) => {
-      const example = examples!.find(row => sameWord(row.word, word))
-      return { word, en: plain(example?.en), zh: plain(example?.zh) }
-    })
+    const shown = words.map(({ word }, i) => ({ word, en: plain(examples![i]?.en), zh: plain(examples![i]?.zh) }))
     const [difference, usage] = [plain(answer.difference), plain(answer.usage)]
     const complete =
       isShortText(difference, 180) &&
@@ -59,8 +56,19 @@ export function distinctionJob(body: Fields): { content: unknown; job: Job<{ dis
 
 const sameWord = (one: unknown, other: unknown) => asText(one).toLowerCase() === asText(other).toLowerCase()
 
+/** The rows of both words. They were asked for in their order: a row may call its word “differ from”, or not name it. */
+function inOrder(list: unknown, words: Record<string, string>[]): (Fields | undefined)[] {
+  const rows = Array.isArray(list) ? list.filter(isRecord) : []
+  const named = words.map(({ word }) => rows.find(row => sameWord(row.word, word)))
+  const others = rows.filter(row => !named.includes(row))
+  return named.map(row => row ?? others.shift())
+}
+
 const TRANSLATION = `你是英汉词典编辑。给出 input.word 的中文释义：按词性列出常用义，如“n. 苹果；v. …”，不超过 100 字，不含例句。
 只输出一个 JSON 对象，不加代码块和说明：{"meaning_zh":"释义"}`
+
+/** An answer in words that is a meaning, and no apology. */
+const PART_OF_SPEECH = /(?<![a-z])(?:n|v|vt|vi|adj|adv|prep|conj|pron|int|num|art)\./
 
 /** The Chinese meaning of one English word. */
 export function translationJob({ word }: Fields): { content: unknown; job: Job<{ word: string; meaning_zh: string }> } {
@@ -69,7 +77,9 @@ export function translationJob({ word }: Fields): { content: unknown; job: Job<{
   }
   const question = { messages: asked(TRANSLATION, { kind: 'word_translation', input: { word } }), maxTokens: 4000, temperature: 0.2 }
   const read: Job<{ word: string; meaning_zh: string }>['read'] = said => {
-    const meaning_zh = plain(recordOf(said).meaning_zh)
+    const text = finished(said).trim()
+    const inWords = !text.includes('{') && PART_OF_SPEECH.test(text)
+    const meaning_zh = plain(inWords ? text : recordOf(said).meaning_zh)
     if (!isWordMeaning(meaning_zh)) throw new Refusal(502, '未返回有效中文释义，请重试', 'PROVIDER_INVALID_FORMAT')
     return { word, meaning_zh }
   }
