@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { html } from './markup.ts'
+import { html, type Markup } from './markup.ts'
 import { noteHeard, patch } from './patch.ts'
 
 test('what stays on the page stays the same element, with all that somebody does with it', () => {
@@ -55,4 +55,37 @@ test('what was typed stays until the page writes something else, or has heard of
   expect(holds()).toEqual(['typed', 'typed', false, 'a'])
   draw('new', 'c', true)
   expect(holds(), 'the page has thought better of it').toEqual(['new', 'new', true, 'c'])
+})
+
+test('whatever stood there before, the page is as the markup says', () => {
+  let seed = 1
+  const random = (below: number) => {
+    seed = (seed * 48_271) % 2_147_483_647
+    return seed % below
+  }
+  const some = (most: number, make: () => Markup) => Array.from({ length: random(most + 1) }, make)
+  const choice = (chosen: number, from: number) =>
+    html`<select>${[from, from + 1].map(value => html`<option value="${value}" ${value === from + chosen && 'selected'}>${value}</option>`)}</select>`
+  const leaf = () =>
+    [
+      html`word ${random(3)} `,
+      html`<button data-forget="${random(4)}" ${random(2) > 0 && 'disabled'}>${random(3)}</button>`,
+      html`<input name="n${random(3)}" value="${random(3)}">`,
+      choice(random(2), random(4)),
+      html`<i class="c${random(3)}">${random(3)}</i>`,
+    ][random(5)]
+  const branch = (depth: number): Markup =>
+    depth === 0 || random(3) === 0
+      ? leaf()
+      : html`<div ${random(3) === 0 && html`id="d${random(3)}"`} ${random(2) > 0 && 'data-open'}>${some(4, () => branch(depth - 1))}</div>`
+  const page = document.body.appendChild(document.createElement('main'))
+  const fresh = document.createElement('main')
+  const state = (root: Element) => [...root.querySelectorAll<HTMLInputElement>('input, select')].map(({ value }) => value)
+  for (let i = 0; i < 500; i++) {
+    const markup = html`${some(6, () => branch(3))}`
+    patch(page, markup)
+    fresh.innerHTML = markup.text
+    expect(page.isEqualNode(fresh), markup.text).toBe(true)
+    expect(state(page), markup.text).toEqual(state(fresh))
+  }
 })

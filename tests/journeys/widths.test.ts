@@ -107,6 +107,45 @@ function faults(): string[] {
   return [...new Set(found)]
 }
 
+/**
+ * Draws the page again, and once more from scratch, and tells what is no longer as it was. What somebody has typed and opened stays only the
+ * first time.
+ */
+async function redrawFaults(): Promise<string[]> {
+  const content = document.getElementById('content')!
+  const button = Object.assign(document.createElement('button'), { hidden: true })
+  button.dataset.action = 'retry-page'
+  document.getElementById('app')!.append(button)
+  const isField = (part: Element) => part.matches('input:not([type="file"]), textarea, select')
+  /** Each part with all that it shows. What the browser measures first comes a frame later. */
+  const look = () =>
+    [...content.querySelectorAll<HTMLInputElement & HTMLDetailsElement>('*')].map(part => {
+      const names = part.getAttributeNames().filter(name => !['style', 'value', 'open'].includes(name))
+      const text = [...part.childNodes].map(node => (node instanceof Text && !isField(part) ? node.data.trim() : '')).join('')
+      const state = [part.disabled, part.open, isField(part) && part.value, part.checked]
+      return `<${[part.localName, ...names.map(name => `${name}="${part.getAttribute(name)}"`).sort()].join(' ')}>${text} ${state}`
+    })
+  const differences = (before: string[], now: string[]) => [
+    ...before.filter(line => !now.includes(line)).map(line => `lost ${line}`),
+    ...now.filter(line => !before.includes(line)).map(line => `got ${line}`),
+  ]
+  const asDrawn = look()
+  for (const field of content.querySelectorAll<HTMLInputElement>('input:is(:not([type]), [type="text"]), textarea')) field.value += ' typed'
+  for (const list of content.querySelectorAll('details')) list.open = !list.open
+  const asLeft = look()
+  button.click()
+  const found = differences(asLeft, look()).map(line => `again: ${line}`)
+  content.replaceChildren()
+  button.click()
+  let late = differences(asDrawn, look())
+  for (let tries = 0; late.length > 0 && tries < 40; tries++) {
+    await new Promise(resolve => setTimeout(resolve, 50))
+    late = differences(asDrawn, look())
+  }
+  button.remove()
+  return [...found, ...late.map(line => `from scratch: ${line}`)].slice(0, 4)
+}
+
 /** Opens every page of an account at every width, in the dark and with the largest text. */
 async function visit(account: Account, pages: readonly Route[]) {
   const page = await site.open({ viewport: { width: 1280, height: 800 }, account })
@@ -122,6 +161,7 @@ async function visit(account: Account, pages: readonly Route[]) {
     await enter(page, route)
     const places = await page.evaluate(() => [...heads])
     if (places.length > 1) seen.push(`${route} moves its head: ${places.join(', ')}`)
+    seen.push(...(await page.evaluate(redrawFaults)).map(fault => `${route}, drawn ${fault}`))
     for (const [width, height] of WIDTHS) {
       await page.setViewportSize({ width, height })
       seen.push(...(await page.evaluate(faults)).map(fault => `${route} at ${width}: ${fault}`))
@@ -131,7 +171,7 @@ async function visit(account: Account, pages: readonly Route[]) {
   return seen
 }
 
-test('every page fits into every window', async () => {
+test('every page fits into every window, and stays as it is when it is drawn again', async () => {
   const teacher = await makeAccount('teacher')
   const student = await makeAccount('student', { displayName: 'Alexandra Montgomery-Featherstonehaugh', teacher })
   for (const word of ['institutionalization', 'counterproductive', 'internationally']) {
