@@ -30,12 +30,13 @@ const centre = (card: HTMLElement) => {
 const point = (type: string, card: HTMLElement, place: { clientX: number; clientY: number }) =>
   card.dispatchEvent(new PointerEvent(type, { pointerId: 1, isPrimary: true, button: 0, bubbles: true, cancelable: true, ...place }))
 
-/** Holds the first card for so long, then takes it to another one's place and lets go. */
+/** Holds the first card for so long, then takes it to another one's place and lets go. Meanwhile the page is drawn again. */
 async function drag(hold: number, target: HTMLElement, end = 'pointerup') {
   const [card] = cards()
   const to = centre(target)
   point('pointerdown', card, centre(card))
   await new Promise(resolve => setTimeout(resolve, hold))
+  drawPage(shortcutsMarkup(HOME_SHORTCUT_IDS))
   point('pointermove', card, to)
   await new Promise(requestAnimationFrame)
   await new Promise(requestAnimationFrame)

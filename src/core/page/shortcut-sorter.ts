@@ -1,4 +1,5 @@
 import { content } from '../markup.ts'
+import { cover } from '../patch.ts'
 import type { HomeShortcutId } from '../settings/choices.ts'
 import { saveStudyPreferenceChanges } from '../settings/settings.ts'
 import { signedInId, state } from '../state.ts'
@@ -26,6 +27,7 @@ interface Drag {
   dx: number
   dy: number
   moved: boolean
+  lower(): void
 }
 interface Gesture {
   card: HTMLElement
@@ -48,8 +50,7 @@ let deafUntil = 0
 const slides = new WeakMap<HTMLElement, Animation>()
 
 const allowed = (owner: string) => owner !== '' && owner === signedInId() && state.route === 'home' && !authLoading
-/** A page that is drawn meanwhile shows the cards as they were. */
-const isCurrent = ({ owner, card, drag }: Gesture) => allowed(owner) && card.isConnected && (!drag || card.matches('.is-dragging'))
+const isCurrent = ({ owner, card }: Gesture) => allowed(owner) && card.isConnected
 
 const cardsOf = (grid: HTMLElement) => [...grid.querySelectorAll<HTMLElement>('[data-shortcut-id]')]
 const cardAt = (target: EventTarget | null) =>
@@ -136,12 +137,21 @@ function lift(mine: Gesture) {
   deafUntil = Date.now() + DEAF_MS
   slides.get(card)?.cancel()
   const box = card.getBoundingClientRect()
-  mine.drag = { grabX: startX - box.left, grabY: startY - box.top, dx: 0, dy: 0, moved: false }
-  grid.classList.add('is-sorting-shortcuts')
-  card.classList.add('is-dragging')
+  const drag: Drag = { grabX: startX - box.left, grabY: startY - box.top, dx: 0, dy: 0, moved: false, lower: () => {} }
+  mine.drag = drag
+  drag.lower = cover(() => {
+    grid.classList.add('is-sorting-shortcuts')
+    card.classList.add('is-dragging')
+    // A page that is drawn meanwhile shows the cards as they were.
+    drag.moved = true
+    return () => {
+      grid.classList.remove('is-sorting-shortcuts')
+      card.classList.remove('is-dragging')
+    }
+  })
   grid.style.setProperty('--slot-w', `${box.width}px`)
   grid.style.setProperty('--slot-h', `${box.height}px`)
-  place(mine, mine.drag)
+  place(mine, drag)
   getSelection()?.removeAllRanges()
   mine.frame = requestAnimationFrame(follow)
 }
@@ -186,8 +196,7 @@ function end(dropped: boolean) {
       for (const other of cards) slides.get(other)?.cancel()
       grid.append(...cards)
     }
-    card.classList.remove('is-dragging')
-    grid.classList.remove('is-sorting-shortcuts')
+    drag.lower()
     for (const name of ['--slot-x', '--slot-y', '--slot-w', '--slot-h']) grid.style.removeProperty(name)
     if (counts) saveOrder(grid)
   }
