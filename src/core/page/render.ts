@@ -12,8 +12,6 @@ import { failureMarkup, loadingMarkup } from './display.ts'
 import { authLoading, renderAuthGate, renderLaunchScreen } from './gate.ts'
 import { openView } from './view-position.ts'
 
-export { currentViewKey } from './view-position.ts'
-
 /** Runs after every drawing: for what stands beside the page. */
 export const afterDrawing: (() => void)[] = []
 function drawn() {

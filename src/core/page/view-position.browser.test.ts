@@ -62,6 +62,19 @@ test('a redraw keeps the place, what was typed and the focus', async () => {
   expect(window.scrollY).toBe(0)
 })
 
+test('what shows another subject begins at the top, with nothing of what was typed', () => {
+  openTestPage({ 'common-appendix-detail': { draw: () => drawPage(html`<input id="search">${tall(3000)}`) } })
+  for (const id of ['letters', 'numbers']) {
+    state.ui.commonAppendixId = id
+    navigateTo('common-appendix-detail')
+    expect([window.scrollY, field('search').value]).toEqual([0, ''])
+    window.scrollTo(0, 700)
+    field('search').value = 'wander'
+    render()
+    expect([window.scrollY, field('search').value]).toEqual([700, 'wander'])
+  }
+})
+
 test('a button that was busy has the focus again, also when it was drawn anew meanwhile', async () => {
   let busy = false
   openTestPage({ home: { draw: () => drawPage(html`<button data-action="make" ${busy && 'disabled'}>Make</button>`) } })

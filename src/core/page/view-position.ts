@@ -1,5 +1,6 @@
 import { content } from '../markup.ts'
 import { BOX, kindOf } from '../patch.ts'
+import { type Route, row } from '../routes.ts'
 import { onAccountSwitch, state } from '../state.ts'
 import { saveState } from '../store/save.ts'
 
@@ -15,14 +16,25 @@ export interface ViewPosition {
 const PANELS = '[data-scroll], .tabs, .item-study-panel'
 const MAX_PANELS = 100
 
+/** What the pages are about that show now one thing, now another. */
+const SUBJECTS: Partial<Record<Route, () => unknown[]>> = {
+  study: () => {
+    const { session, phase } = state.study
+    return [session?.sessionId, session?.queue[session.cursor]?.itemId, phase]
+  },
+  'article-detail': () => {
+    const { readerBookId, readerChapterId, articleId, articleChapterId } = state.ui
+    return readerBookId ? [readerBookId, readerChapterId] : [articleId, articleChapterId]
+  },
+  'user-wordbook': () => [state.library.selectedUserWordbookId],
+  'favorite-wordbook': () => [state.ui.personalWordbookId],
+  'common-appendix-detail': () => [state.ui.commonAppendixId],
+}
+
 /** Two drawings with the same key show the same view: the later one changes only what differs. */
-export function currentViewKey() {
-  const { route, study, ui } = state
-  if (route === 'article-detail')
-    return [route, ui.readerBookId ?? ui.articleId, ui.readerBookId ? ui.readerChapterId : ui.articleChapterId].join(':')
-  if (route !== 'study') return route
-  const { session, phase } = study
-  return `study:${session?.sessionId ?? ''}:${session?.queue[session.cursor]?.itemId ?? ''}:${phase}`
+function currentViewKey() {
+  const { route, ui } = state
+  return [route, ...(SUBJECTS[route]?.() ?? (row(route).keepsStudent ? [ui.studentId] : []))].join(':')
 }
 const owner = () => String(state.cloudProfile?.id ?? 'guest')
 const fits = (position: ViewPosition | null): position is ViewPosition => position?.key === currentViewKey() && position.owner === owner()
