@@ -17,13 +17,13 @@ const WRITTEN_APART = new Set(
 )
 
 export const isOtherInCapitals = (text: string) => WRITTEN_APART.has(text)
-/** Of these letters we teach the month, so that it is “march” that stands apart. */
-const TAUGHT_IN_CAPITALS = 'March'
+/** Of these letters we teach the month and the country, so that it is “march” and “china” that stand apart. */
+const TAUGHT_IN_CAPITALS = new Set(['March', 'China'])
 
 /** A headword as it is compared; `private.vocabulary_text` does the same. */
 export function normalizeVocabularyText(text: string): string {
   const shown = normalizeVocabularyDisplay(text)
-  return isOtherInCapitals(shown) || shown === TAUGHT_IN_CAPITALS ? shown : shown.toLocaleLowerCase('en-US').replace(/\s+/g, ' ')
+  return isOtherInCapitals(shown) || TAUGHT_IN_CAPITALS.has(shown) ? shown : shown.toLocaleLowerCase('en-US').replace(/\s+/g, ' ')
 }
 
 /** Words that always have a hyphen, by how they begin. */

@@ -222,7 +222,7 @@ create policy "student, teacher, administrators" on public.user_wordbook_assignm
 -- seconds to normalise a whole book of long runs of accents.
 create function private.vocabulary_text(p_text text) returns text
 language sql immutable set search_path = '' as $$
-  select case when text = any (array['AD', 'Advent', 'AIDS', 'AM', 'IT', 'LED', 'Lent', 'MA', 'Mar', 'March', 'Mars', 'May', 'Mercury', 'Newton', 'PIN', 'Polish', 'Sat', 'SAT', 'Turkey', 'US', 'Wed', 'WHO'])
+  select case when text = any (array['AD', 'Advent', 'AIDS', 'AM', 'China', 'IT', 'LED', 'Lent', 'MA', 'Mar', 'March', 'Mars', 'May', 'Mercury', 'Newton', 'PIN', 'Polish', 'Sat', 'SAT', 'Turkey', 'US', 'Wed', 'WHO'])
     then text else lower(text) end
   from left(p_text, 300) given, lateral (
     select btrim(regexp_replace(translate(

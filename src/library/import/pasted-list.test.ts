@@ -7,7 +7,7 @@ const rows = (text: string) => parsePastedVocabularyPairs(text).items.map(item =
 test('pasted lists of every usual kind become headwords and meanings, and stay so when they are read again', () => {
   const lists: [pasted: string, ...entries: [headword: string, meaning: string][]][] = [
     ['apple 苹果', ['apple', '苹果']],
-    ['March 三月\nmarch 行军', ['March', '三月'], ['march', '行军']],
+    ['March 三月\nmarch 行军\nChina 中国\nchina 瓷器', ['March', '三月'], ['march', '行军'], ['China', '中国'], ['china', '瓷器']],
     ['abandon v. 放弃；抛弃', ['abandon', 'v. 放弃；抛弃']],
     ['record n./v. 记录', ['record', 'n./v. 记录']],
     ['cool a.凉的 vt.使变凉', ['cool', 'a.凉的 vt.使变凉']],
