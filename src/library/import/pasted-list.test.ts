@@ -47,6 +47,16 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['abandon 英 /əˈbændən/ 美 /əˈbændən/ v. 放弃', ['abandon', 'v. 放弃']],
     ['bed /bed/ n. 床', ['bed', 'n. 床']],
     ['and/or 和/或', ['and/or', '和/或']],
+    ['its /ɪts/ det. 它的\nUS /ˌjuː ˈes/ n. 美国\nthe UK /ˌjuː ˈkeɪ/ 英国', ['its', 'det. 它的'], ['US', 'n. 美国'], ['the UK', '英国']],
+    [
+      'abroad UK /əˈbrɔːd/ US /əˈbrɔːd/ adv. 到国外\naccept [英 əkˈsept 美 əkˈsept] v. 接受\nacademic  ækəˈdemɪk  adj. 学术的  P1\ncat (kæt) 猫\ndog 狗 /dɒɡ/',
+      ['abroad', 'adv. 到国外'],
+      ['accept', 'v. 接受'],
+      ['academic', 'adj. 学术的'],
+      ['cat', '猫'],
+      ['dog', '狗'],
+    ],
+    ['abandon 英[əˈbændən]美[əˈbændən]\nv. 放弃；\nn. 放任', ['abandon', 'v. 放弃；n. 放任']],
     // Signs and tabs
     ['take off：起飞', ['take off', '起飞']],
     ['look–up — 查找', ['look-up', '查找']],
@@ -70,7 +80,29 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ],
     ['1 abandon 放弃\n2 ability 能力\n\n3 able 能够的', ['abandon', '放弃'], ['ability', '能力'], ['able', '能够的']],
     ['- abandon 放弃\n• ability 能力', ['abandon', '放弃'], ['ability', '能力']],
+    // Patterns
+    [
+      'be + adj. + of sb. 某人真是……\nadj. + enough to do 足够……\nprogramme（program）n. 节目\ncalm (adj) not excited 平静的',
+      ['be + adj. + of sb.', '某人真是……'],
+      ['adj. + enough to do', '足够……'],
+      ['programme(program)', 'n. 节目'],
+      ['calm', 'adj not excited 平静的'],
+    ],
     // Columns
+    [
+      'abandon\t"v. 放弃\n   抛弃"\tP2\nUnit 1\tP2\tname\t名字\n"banana";"香蕉; 芭蕉";"1"\nable,adj.,能够的,12',
+      ['abandon', 'v. 放弃；抛弃'],
+      ['name', '名字'],
+      ['banana', '香蕉; 芭蕉'],
+      ['able', 'adj. 能够的'],
+    ],
+    ['[sound:a.mp3]abandon\t<div>v.&nbsp;放弃<br>抛弃</div>', ['abandon', 'v. 放弃 抛弃']],
+    [
+      '1 苹果 n. apple\n2\t与……相处\tget along with sb.\n抽象的；摘要 abstract',
+      ['apple', 'n. 苹果'],
+      ['get along with sb.', '与……相处'],
+      ['abstract', '抽象的；摘要'],
+    ],
     ['apple 苹果\tbanana 香蕉\tcherry n. 樱桃', ['apple', '苹果'], ['banana', '香蕉'], ['cherry', 'n. 樱桃']],
     ['1. apple 苹果   21. give up 放弃', ['apple', '苹果'], ['give up', '放弃']],
     [
@@ -172,7 +204,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['above', '在上面'],
     ],
     [
-      'apple 苹果，green tea 绿茶；pen（钢笔）、cat 猫 dog 狗',
+      'apple 苹果，green tea：绿茶；pen（钢笔）、cat=猫 dog 狗',
       ['apple', '苹果'],
       ['green tea', '绿茶'],
       ['pen', '钢笔'],
@@ -225,6 +257,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
 })
 
 test('a heading is no entry and takes none', () => {
+  expect(parsePastedVocabularyPairs('第一课 Food\n苹果 apple\n梨 pear').items.map(({ inputText }) => inputText)).toEqual(['apple', 'pear'])
   const headings = ['Unit 3', 'Unit 4 旅行日记', 'Part One 第一部分', 'II. 短语', '第二课 食物', 'Page 12 词汇表']
   for (const heading of headings) {
     const { items, errors } = parsePastedVocabularyPairs(`able 能够的\n${heading}\n1 abandon\nv. 放弃\n2 book two tickets 订两张票`)
@@ -244,6 +277,7 @@ test('what is no entry is told with its line; an entry counts once', () => {
     ['24 hours 二十四小时', format],
     ['-able 能……的', format],
     ['100% 百分之百', format],
+    ['the + 比较级, the + 比较级 越……越……', format],
     [`${'a'.repeat(301)} 长`, '词条或释义过长'],
   ]
   const { errors, sourceLineCount } = parsePastedVocabularyPairs(`\ufeff${cases.map(([line]) => line).join('\n\n')}`)

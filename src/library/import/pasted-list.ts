@@ -38,28 +38,38 @@ const WRITTEN_OUT: Record<string, string> = {
  */
 const MEANING_BEGINS = new RegExp(
   [
-    `[\\s(:：,，;；](?:${LABEL}|${CAPITAL_LABEL})\\.(?:(?![A-Za-z])|(?=${LABEL}\\.))`,
+    // In “be + adj. + of sb.” it stands for a word.
+    `(?:(?<!\\+)[\\s(:：,，;；]|(?<=\\)))(?:${LABEL}|${CAPITAL_LABEL})\\.(?:(?![A-Za-z]|\\s*\\+)|(?=${LABEL}\\.))`,
     `(?:\\s|\\()${PLAIN_LABEL}(?:\\s*[/&,]\\s*${PLAIN_LABEL}){0,3}[\\s),，:：]*$`,
+    `\\(${PLAIN_LABEL}\\)`,
     '[\u2460-\u249b\\t|]|[\\s(]1[.、)](?!\\d)',
-    '\\((?=[^()]{0,80}[,，=]|(?:N?AmE|BrE|also) [a-z-])|[=+](?=\\s?[A-Za-z])|,(?= ?[a-z]+, ?[a-z]+\\s*$)',
+    '\\((?=[^()]{0,80}[,，=]|(?:N?AmE|BrE|also) [a-z-])|=(?=\\s?[A-Za-z])|\\+(?=[A-Za-z])|,(?= ?[a-z]+, ?[a-z]+\\s*$)',
     '[({<〔〈《「“][^)({<〔〈《「“]*$|[[【]',
   ].join('|'),
 )
 
 const IPA = `[^\\x00-\\x7f${HAN}]`
-const SOUND = [
+const PHONETIC = 'ˈˌəɪʊɔæʌɑɒɜθðʃʒŋː'
+const SOUND = `(?:${[
   `\\[[^\\][\\x80-\\uffff]*${IPA}[^\\][${HAN}]*\\]`,
   `/[^/\\x80-\\uffff]*${IPA}[^/${HAN}]*/`,
   `\\[(?!${LABEL}\\b)[a-z:']+\\]`,
   `(?<=^|\\s)/[a-z:']+/`,
-]
+  `\\[(?:[英美]\\s*[^\\][${HAN}]+)+\\]`,
+  `[({][^(){}${HAN}${PHONETIC}]*[${PHONETIC}][^(){}${HAN}]*[)}]`,
+  // In a column of its own
+  `(?<=[\\s,])[a-z(]*[${PHONETIC}][a-z()ɡɛ'.:${PHONETIC}]*(?=[\\s,]|$)`,
+].join('|')})`
+/** Whose sound it is. “US” and “UK” are words, too. */
+const COUNTRY = `(?:(?:[英美]式?|KK|DJ)[:：]?|(?:UK|US)(?:[:：]|(?=\\s*${SOUND}\\s*(?:UK|US))|(?<=[/\\]]\\s*(?:UK|US))))`
 /** How a headword sounds, in one or several countries. */
-const SOUNDS = new RegExp(`(?:(?:(?:英|美|UK|US)式?[:：]?\\s*)?(?:${SOUND.join('|')})[\\s,，;；]*)+`)
-/** An entry without the sound that stands before its meaning. */
+const SOUNDS = new RegExp(`(?:(?:${COUNTRY}\\s*)?${SOUND}[\\s,，;；]*)+`)
+/** An entry without the sound that stands before its meaning, or at its end. */
 function unpronounced(entry: string): string {
   const sounds = SOUNDS.exec(entry)
-  if (!sounds || CHINESE.test(entry.slice(0, sounds.index))) return entry
-  return `${entry.slice(0, sounds.index)} ${entry.slice(sounds.index + sounds[0].length)}`
+  if (!sounds) return entry
+  const [before, after] = [entry.slice(0, sounds.index), entry.slice(sounds.index + sounds[0].length)]
+  return CHINESE.test(before) && (after || !/[^\x00-\x7f]/.test(sounds[0])) ? entry : `${before} ${after}`
 }
 
 /** What belongs to the entry above: a part of speech with its meaning. A textbook gives each a line of its own. */
@@ -76,10 +86,13 @@ function plain(line: string): string {
   const text = withoutRadicals(line)
     .replace(/[Ａ-Ｚａ-ｚ０-９．［］＊＋]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
     .replace(/^["“]([^"”]+)["”]/, '$1')
-    .replace(/\*\*|`|(?<=^|[\t,])"|"(?=[\t,]|$)/g, '')
+    .replace(/\*\*|`|(?<=^|[\t,;])"|"(?=[\t,;]|$)/g, '')
+    .replace(MARKUP, ' ')
   // A "proper noun 专有名词" is no entry of "proper".
   return text.endsWith('词') ? text : text.replace(LONG_LABEL, label => WRITTEN_OUT[label])
 }
+/** Cards of other applications are pieces of web pages. */
+const MARKUP = /<\/?(?:[abiu]|br|div|em|font|img|li|ol|p|span|strong|sub|sup|ul)(?:\s[^<>]*)?\/?>|&nbsp;|\[sound:[^\]]*\]/gi
 const LONG_LABEL = new RegExp(
   `^(?:${Object.keys(WRITTEN_OUT).join('|')})$|(?<=[a-z] \\(?)(?:${Object.keys(WRITTEN_OUT).join('|')})(?=\\)? ?[${HAN}])`,
 )
@@ -92,6 +105,8 @@ const HEADING = new RegExp(
   `^(?:(?:starter |welcome )?(?:unit|lesson|module|chapter|part|section|list|day|week|book|text|topic|test|page)s? ?(?:\\d|(?:one|two|three|four|five|six|seven|eight|nine|ten)(?! ?[a-z]))|(?:[ivx]{1,4}|[a-z])[.、] ?[${HAN}])`,
   'i',
 )
+/** Columns that tell where in a textbook an entry stands. */
+const PLACE = /^(?:(?:(?:unit|module|lesson|book|list|day|week|page|p)\.? ?\d+|第\S{1,5})\t\s*)+/i
 /** The end of one entry and the beginning of the next, where a list stands in columns. */
 const GAP = '(?:\\t+| {2,}|\\u3000{2,})'
 const NEXT_COLUMN = new RegExp(
@@ -143,7 +158,13 @@ const SEPARATES = /[\s:：\-‐‑‒–—−,，、;；=+|/>→*★☆~～…]
 const DOTS = /^\.\.|^.\.\./
 
 /** The page of a textbook, or how important a word is. */
-const PAGE = /\s(?:[Pp]\.?\s?\d{1,3}|[★☆*]{1,5})$/
+const PAGE = /\s(?:[Pp]\.?\s?\d{1,3}|[★☆*]{1,5})$|[\t,;]\s*\d{1,4}$/
+/** In a table of commas, the part of speech and the column behind it. */
+const LABEL_COLUMN = new RegExp(`^(${LABEL}\\.)[,;](?=[${HAN}])`)
+
+/** “the + 比较级, the + 比较级 越……越……”: here the English isn't over with the first Chinese word. */
+const PATTERN =
+  /\+\s*(?:动词|动名词|名词|形容词|副词|代词|比较级|最高级|不定式|从句|宾语|过去分词|现在分词|原形)[^\s,，]*[\s,，].*[\u3400-\u9fff]/
 
 /** The same where a whole list has it behind each entry, or in a column of its own: `(12)`, `p. 12`, `12`. */
 const LISTED_PAGE = /(?:\s[(（[]?|[(（[])(?:[Pp]{1,2}\.?\s?)?\d{1,3}[)）\]]?(?=\t|$)/g
@@ -155,6 +176,7 @@ export function halvesOf(entry: string): { english: string; meaning: string } | 
   const text = unpronounced(entry).replace(PAGE, '').trim()
   const chinese = beginOfChinese(text)
   if (chinese <= 0) return null
+  if (PATTERN.test(text)) return { english: text, meaning: '' }
   const before = text.slice(0, chinese).replace(/（/g, '(').replace(/）/g, ')')
   const label = before.search(MEANING_BEGINS)
   const begins = label > 0 ? label : chinese
@@ -162,6 +184,7 @@ export function halvesOf(entry: string): { english: string; meaning: string } | 
     .slice(begins)
     .replace(/[\s|]+/g, ' ')
     .replace(/^[\s:：,，;；]+/, '')
+    .replace(LABEL_COLUMN, '$1 ')
   let end = begins
   while (SEPARATES.test(text.charAt(end - 1)) || DOTS.test(text.slice(Math.max(0, end - 2), end + 1))) end -= 1
   const english = text.slice(0, end)
@@ -170,7 +193,7 @@ export function halvesOf(entry: string): { english: string; meaning: string } | 
 
 /** Where the next entry of a row begins that stands in a message: "apple 苹果，banana 香蕉". Letters like those of X光, other forms of the word and what follows an "opp." belong to the meaning. */
 const NEXT_IN_ROW = new RegExp(
-  `(?<=[${HAN})）])(?:[，,、；;]\\s*| )(?=[a-z][a-z' .-]*[(（]?[${HAN}])(?!to |[a-z.]+\\. [a-z]|[a-z' .-]*(?:的|过去|现在分词|复数|单数|比较级|最高级))`,
+  `(?<=[${HAN})）])(?:[，,、；;]\\s*| )(?=[a-z][a-z' .-]*[(（:：=]?\\s?[${HAN}])(?!to |[a-z.]+\\. [a-z]|[a-z' .-]*(?:的|过去|现在分词|复数|单数|比较级|最高级))`,
 )
 
 function isEntry(column: string): boolean {
@@ -199,15 +222,33 @@ const isBetween = (text: string) => text.replace(SOUNDS, '') === '' || isLabel(t
 /** An entry has another meaning, in the next line or further down. Tells when that is too much. */
 export function addMeaning(meaning: string, entry: VocabularyImportItem): string {
   if (entry.meaningZh.includes(meaning)) return ''
-  const both = `${entry.meaningZh}；${meaning}`
+  const both = `${entry.meaningZh.replace(/[;；]$/, '')}；${meaning}`
   if (both.length > MAX_MEANING) return TOO_LONG
   entry.meaningZh = both
   return ''
 }
 
+/** A cell of a table that has several lines. */
+const CELL = /\t"(?:[^"\t]|"")*"(?=\t|\r?\n|$)/g
+
+/** “苹果 n. apple”, also with a number before it, but no heading. */
+const CHINESE_FIRST = new RegExp(
+  `^(?!第|[一二三四五六七八九十]、)([^A-Za-z]*[${HAN}][^A-Za-z]*?)[\\s:：=,，—-]*\\s((?:${LABEL}\\.\\s*)*)(\\(?[A-Za-z][^${HAN}]*)$`,
+)
+const turned = (text: string) => unpronounced(` ${text}`).trim().replace(CHINESE_FIRST, '$3\t$2$1')
+/** Whether most of a list's lines are written so. In others it would be a heading, or an order to the reader. */
+function beginsInChinese(lines: readonly string[]): boolean {
+  const entries = lines.filter(line => line.length < MAX_MEANING && CHINESE.test(line) && /[A-Za-z]/.test(line))
+  return 2 * entries.filter(line => CHINESE_FIRST.test(line.trim())).length > entries.length
+}
+
 /** Reads pasted lines, each an English headword with its Chinese meaning, which may go on in the next lines or begin there. */
 export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: { maxItems?: number } = {}) {
-  const lines = value.replace(/^\ufeff/, '').split(/\r?\n/)
+  const lines = value
+    .replace(/^\ufeff/, '')
+    .replace(CELL, cell => cell.replace(/\s*\n\s*/g, '；'))
+    .split(/\r?\n/)
+  const chineseFirst = beginsInChinese(lines)
   const items: VocabularyImportItem[] = []
   const errors: VocabularyImportIssue[] = []
   const known = new Map<string, VocabularyImportItem>()
@@ -268,7 +309,8 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
     const source = given.trim()
     // A page number or a ruled line holds nothing that could be lost.
     if (!/\p{L}/u.test(source)) continue
-    let text = isPaged && CHINESE.test(source) ? plain(source).replace(LISTED_PAGE, '') : plain(source)
+    let text = plain(source).replace(PLACE, '')
+    if (isPaged && CHINESE.test(source)) text = text.replace(LISTED_PAGE, '')
     const first = headword
     headword = null
     if (first && isBetween(text)) {
@@ -304,9 +346,10 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
       text = text.slice(numbering.length).replace(BULLET, '')
       lastNumber = Number(number)
     }
+    if (chineseFirst) text = turned(text)
     const line = { text, lineNumber: index + 1, source }
     if (HEADING.test(text)) refuse(ORDER, line)
-    else if (!CHINESE.test(text) && /^[A-Za-z]/.test(text)) headword = line
+    else if (!CHINESE.test(unpronounced(text)) && /^[A-Za-z]/.test(text)) headword = line
     else take(line)
   }
   if (headword) refuse(ORDER, headword)

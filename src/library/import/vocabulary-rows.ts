@@ -53,8 +53,8 @@ export const MAX_HEADWORD = 300
 export const MAX_MEANING = 1000
 export const HAN = '\u3400-\u9fff\uf900-\ufaff'
 export const CHINESE = new RegExp(`[${HAN}]`)
-/** As lists have them: a café, (be) able to, What's up? No, thanks! */
-export const HEADWORD = /^\(?\p{Script=Latin}[\p{Script=Latin}\d.,!?'\-\s/&()]*$/u
+/** As lists have them: a café, (be) able to, What's up? No, thanks! be + adj. + of sb. */
+export const HEADWORD = /^\(?\p{Script=Latin}[\p{Script=Latin}\d.,!?'\-\s/&()+]*$/u
 
 // Headwords
 
