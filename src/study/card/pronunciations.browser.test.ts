@@ -50,6 +50,17 @@ it('says nothing of how a form sounds when only its word is known', async () => 
   expect(document.querySelector('.ipa')?.textContent).not.toContain('siː')
 })
 
+it('tells how a word of one’s own sounds in the part of speech that its book teaches', async () => {
+  const { item } = showWord()
+  await seed(`pronunciation:${item.contentId}`, [row('US', 'ˈrekərd'), { ...row('US', 'rɪˈkɔːrd'), part_of_speech: 'verb' }])
+  await ensurePronunciations(item)
+  const shown = (meaning: string) => {
+    drawPage(pronunciationMarkup({ ...item, word: 'record', meaning }))
+    return document.querySelector('.ipa')?.textContent
+  }
+  expect(['v. 录音', 'n. 记录', '记录'].map(shown)).toEqual(['美 /rɪˈkɔːrd/', '美 /ˈrekərd/', '美 /ˈrekərd/'])
+})
+
 it('asks again a minute after a failure, and never again for a word that has none', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { item } = showWord()

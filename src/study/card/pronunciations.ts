@@ -6,6 +6,7 @@ import { patch } from '../../core/patch.ts'
 import { state } from '../../core/state.ts'
 import { load, RETRY_DELAY } from '../../core/store/content-cache.ts'
 import { cleanEnglishDisplayIpa } from '../../engine/ipa.ts'
+import { partOfSpeech } from '../../engine/meaning.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { wordContentVersion } from '../../learning/current-book.ts'
 import { lookupLocalPhonetics } from '../../library/import/material-reader.ts'
@@ -78,11 +79,13 @@ const ACCENTS = [
   { name: '英', accent: 'UK', lang: 'en-GB', field: 'ipaUk' },
 ] as const
 
-/** How an item is pronounced in American or British English, as it is shown; empty when that isn't known. */
+/** How an item is pronounced in American or British English, as it is shown; empty when that isn't known. “record v. 录音” has the verb's sound. */
 export function shownIpa(item: StudyItem, field: 'ipaUs' | 'ipaUk'): string {
   const accent = ACCENTS.find(row => row.field === field)?.accent
   const rows = isForm(item) ? undefined : pronunciationCache.get(item.contentId)
-  const row = rows?.find(found => found.accent.toUpperCase() === accent)
+  const inAccent = rows?.filter(found => found.accent.toUpperCase() === accent) ?? []
+  const part = partOfSpeech(item)
+  const row = inAccent.find(({ part_of_speech: name }) => part && name?.startsWith(part)) ?? inAccent[0]
   return cleanEnglishDisplayIpa(row?.ipa || item[field] || localPhonetics.get(spellingOf(item))?.[field])
 }
 
