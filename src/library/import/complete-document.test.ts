@@ -45,6 +45,20 @@ test('a document comes out in one form, and reads the same again', () => {
   expect(parseCompleteVocabularyJson(`\ufeff${JSON.stringify(document, null, 2)}\n\n`).document).toEqual(document)
 })
 
+test('an answer of an AI is read as it is copied, with what it had to leave empty', () => {
+  const none = { sentence_en: '', sentence_zh: null, review_note: '' }
+  const entry = {
+    ...run,
+    forms_in_material: [''],
+    senses: [{ ...run.senses[0], examples: [none] }],
+    phrases: [{ text: '', meaning_zh: '', ...none }],
+  }
+  const { document } = parseCompleteVocabularyJson(
+    `好的：\n\`\`\`json\n${JSON.stringify({ schema, entries: [entry] })}\n\`\`\`\n如需更多，请告诉我。`,
+  )
+  expect(document!.entries).toMatchObject([{ forms_in_material: [], senses: [{ examples: [] }], phrases: [] }])
+})
+
 test('entries of one headword are joined', () => {
   const other = { part_of_speech: 'n.', meaning_zh: '赛跑' }
   const { items, duplicateCount, warnings } = parse([

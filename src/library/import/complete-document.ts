@@ -45,17 +45,19 @@ interface CompleteVocabularyOptions {
 const RESERVED = ['__proto__', 'prototype', 'constructor']
 const sizeOf = (text: string) => new TextEncoder().encode(text).length
 
+/** What the text says; whoever copies it from a chat has the words and the signs around it, too. */
 function parsed(text: string): { value: unknown } | { message: string } {
-  let reserved = false
-  try {
-    const value = JSON.parse(text, (key, field) => {
-      reserved ||= RESERVED.includes(key)
-      return field
-    })
-    return reserved ? { message: 'JSON 含不支持的保留字段' } : { value }
-  } catch {
-    return { message: '请粘贴有效 JSON 或选择 UTF-8 JSON 文件' }
+  for (const json of [text, text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)]) {
+    let reserved = false
+    try {
+      const value = JSON.parse(json, (key, field) => {
+        reserved ||= RESERVED.includes(key)
+        return field
+      })
+      return reserved ? { message: 'JSON 含不支持的保留字段' } : { value }
+    } catch {}
   }
+  return { message: '请粘贴有效 JSON 或选择 UTF-8 JSON 文件' }
 }
 
 /** The same headword once more: what it adds goes to the first entry. */

@@ -1,5 +1,5 @@
 import type { CompleteEntry, CompleteExample, CompletePhrase, CompleteSense, CompleteSource } from '../../engine/complete-vocabulary.ts'
-import type { Loose } from '../../engine/loose.ts'
+import { type Loose, textOf } from '../../engine/loose.ts'
 import { normalizeVocabularyDisplay } from '../../engine/spelling.ts'
 import { CHINESE, lexicalTypeOf, type VocabularyImportIssue } from './vocabulary-rows.ts'
 
@@ -28,7 +28,7 @@ export const LIMITS = {
 
 const CONTROL = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/
 /** A word or phrase as dictionaries print it: a pavement café, more haste, less speed, a salary of £8,000, 100% sure. */
-const PRINTED = /^[\p{Script=Latin}\p{Sc}\d][\p{Script=Latin}\p{Sc}\d.,!?%'’"“”\-–\s/&()…:;]*$/u
+const PRINTED = /^[\p{Script=Latin}\p{Sc}\d][\p{Script=Latin}\p{Sc}\d.,!?%'’"“”\-–\s/&()…:;+]*$/u
 const isPrinted = (text: string) => PRINTED.test(text) && /[a-z]/i.test(text)
 
 /** Reads the fields of an entry or document and keeps what is wrong with them. */
@@ -122,9 +122,13 @@ function readExample(reader: FieldReader, fields: Loose, path: string, needsSent
   return example
 }
 
+/** Who finds no example leaves the fields of one empty, as our prompt says. */
+const isLeftEmpty = (fields: Loose, first: string) =>
+  first in fields && [fields.text, fields.meaning_zh, fields.sentence_en, fields.sentence_zh].every(text => !textOf(text))
+
 function readPhrase(reader: FieldReader, value: unknown, path: string): CompletePhrase | null {
   const fields = reader.record(value, path)
-  if (!fields) return null
+  if (!fields || isLeftEmpty(fields, 'text')) return null
   return {
     ...readExample(reader, fields, path, false),
     text: reader.text(fields.text, `${path}.text`, LIMITS.lemma, true),
@@ -147,7 +151,7 @@ function readSense(reader: FieldReader, value: unknown, path: string): CompleteS
     ipa_us: reader.text(fields.ipa_us, `${path}.ipa_us`, LIMITS.ipa),
     examples: reader.list(fields.examples, `${path}.examples`, LIMITS.examples, (item, at) => {
       const example = reader.record(item, at)
-      return example && readExample(reader, example, at, true)
+      return example && !isLeftEmpty(example, 'sentence_en') ? readExample(reader, example, at, true) : null
     }),
     annotation_origin: 'ai',
     ...PENDING,
@@ -192,7 +196,7 @@ export function normalizeCompleteVocabularyEntry(value: unknown, path: string, r
     forms_in_material: [
       ...new Set(
         reader.list(fields.forms_in_material, `${path}.forms_in_material`, LIMITS.forms, (item, at) =>
-          reader.text(item, at, LIMITS.lemma, true),
+          item === '' ? null : reader.text(item, at, LIMITS.lemma, true),
         ),
       ),
     ],
