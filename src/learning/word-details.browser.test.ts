@@ -5,6 +5,7 @@ import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
 import { withContentStore } from '../core/store/content-cache.ts'
 import { sampleBook } from '../engine/book.fixture.ts'
+import type { StudyItem } from '../engine/types.ts'
 import { setContentVersion } from './current-book.ts'
 import * as details from './word-details.ts'
 
@@ -77,4 +78,17 @@ it('tries again a minute after a failure, or when the learner asks for it', asyn
   asked.mockRejectedValue(new DOMException('', 'AbortError'))
   await expect(details.warmWordStudyDetails([other])).rejects.toThrow()
   expect(details.wordDetailsNeedRefresh(other.contentId)).toBe(true)
+})
+
+it('knows nothing of an entry that was corrected into another word than the official one that it counts for', () => {
+  const cases: [original: string, official: string, corrected: string, renamed: boolean][] = [
+    ['desert', 'desert', 'dessert', true],
+    ['Desert', 'desert', 'desert', false],
+    ['organize (organise)', 'organize', 'organise / organize', false],
+    ['look after', 'look after', 'look after sb.', false],
+    ['saw', 'see', 'saw', false],
+  ]
+  for (const [originalWord, officialText, word, renamed] of cases) {
+    expect(details.isRenamed({ originalWord, officialText, word, correctionCount: 1 } as StudyItem), word).toBe(renamed)
+  }
 })

@@ -4,6 +4,7 @@ import { isAbortError } from '../cloud/errors.ts'
 import { openedRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
 import { isFresh, RETRY_DELAY, SCHEMA, withContentStore } from '../core/store/content-cache.ts'
+import { normalizeVocabularyText } from '../engine/spelling.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { phraseContentVersion, wordContentVersion } from './current-book.ts'
 
@@ -18,6 +19,19 @@ export interface WordDetailRecord extends WordStudyDetails {
   cacheSchemaVersion: string
   updatedAt: number
 }
+
+/**
+ * Whether its maker has corrected an entry into another word than the official one that it still counts for, as “desert 甜点” into “dessert”: how
+ * that sounds and is used says nothing of it.
+ */
+export function isRenamed({ correctionCount, officialText, originalWord, word }: StudyItem): boolean {
+  if (!correctionCount || !officialText) return false
+  const [now, before, official] = [word, originalWord ?? '', officialText].map(normalizeVocabularyText)
+  return now !== before && !` ${now} `.includes(` ${official} `)
+}
+
+/** What is known of the item's word. */
+export const detailsOf = (item: StudyItem) => (isRenamed(item) ? undefined : wordDetailCache.get(item.contentId))
 
 /** Kept across accounts: published content is the same for all. */
 export const wordDetailCache = new Map<string, WordDetailRecord>()

@@ -73,7 +73,7 @@ async function showTeacherWordbookRevision() {
   await restoreImportDrafts()
   const book = current() && openBook('归档词书不能创建新版本')
   if (!book) return
-  beginNextVersion(book)
+  await beginNextVersion(book)
 }
 
 /** Takes the book's entries to where papers are made. */

@@ -2,12 +2,15 @@ import type { UserWordbook } from '../../cloud/wordbooks.ts'
 import type { Command } from '../../core/commands.ts'
 import { html } from '../../core/markup.ts'
 import { openDialog } from '../../core/page/dialogs.ts'
+import { pinPage } from '../../core/pin.ts'
 import { onAccountSwitch } from '../../core/state.ts'
+import type { StudyItem } from '../../engine/types.ts'
 import { correctedEntry } from '../own/corrected-entry.ts'
 import { openedWordbook } from '../own/wordbook-items.ts'
 import { showImportDraft } from './import-composer.ts'
 import { emptyDraft, resumeDraft, type SaidOfEntry, takeDraft, type UserWordbookImportDraft, wordbookDraft } from './import-draft.ts'
-import { checkLink, type ImportEntry, savedEntry, takeCompleteEntry } from './import-entry.ts'
+import { checkLink, type ImportEntry, importEntries, savedEntry, takeCompleteEntry } from './import-entry.ts'
+import { matchOfficialContent } from './official-matches.ts'
 
 /**
  * Word books that are made of something: the next version of a book, or a book of favourites. Each press of the button makes them anew, unless
@@ -49,11 +52,23 @@ export function beginWordbook(anew: UserWordbookImportDraft) {
 }
 const MOST_NAMED = 8
 
+/** Entries of a book; what they are linked to is looked for anew where they were corrected into something else. */
+async function savedEntries(shown: readonly StudyItem[]): Promise<ImportEntry[]> {
+  const items = shown.map(savedEntry)
+  const isOther = ({ candidates }: ImportEntry, i: number) => Boolean(shown[i].correctionCount) && !candidates.length
+  const others = items.filter(isOther)
+  const found = others.length ? importEntries(await matchOfficialContent(others).catch(() => [])) : []
+  const linked = new Map(found.map(entry => [entry.from, entry]))
+  return items.map(entry => linked.get(entry.from) ?? entry)
+}
+
 /** The next version of the book whose page is open, with its entries as they are. */
-export function beginNextVersion({ id: targetWordbookId, title, description, source_type: sourceType }: UserWordbook) {
+export async function beginNextVersion({ id: targetWordbookId, title, description, source_type: sourceType }: UserWordbook) {
   const { revisionId: expectedRevisionId, items: shown } = openedWordbook
   const base = { expectedRevisionId, expectedCorrections: shown.reduce((sum, { correctionCount = 0 }) => sum + correctionCount, 0) }
-  const items = shown.map(savedEntry)
+  const current = pinPage()
+  const items = await savedEntries(shown)
+  if (!current()) return
   const said = new Map(items.map(entry => [entry.from!, saidOf(entry)]))
   beginWordbook({ ...emptyDraft(targetWordbookId), said, targetWordbookId, base, title, description, sourceType, items })
 }

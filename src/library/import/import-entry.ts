@@ -1,6 +1,7 @@
 import type { MatchStatus } from '../../cloud/wordbooks.ts'
 import { normalizeVocabularyText } from '../../engine/spelling.ts'
 import type { StudyItem } from '../../engine/types.ts'
+import { isRenamed } from '../../learning/word-details.ts'
 import { correctedEntry } from '../own/corrected-entry.ts'
 import { completeVocabularyMeaning } from './complete-entry.ts'
 import { lexicalTypeOf, type VocabularyImportItem, type VocabularyMatch, type VocabularyMatchCandidate } from './vocabulary-rows.ts'
@@ -60,7 +61,7 @@ export function savedEntry(item: StudyItem, i: number): ImportEntry {
   }
   const matchStatus = item.matchStatus as MatchStatus
   const link = { targetId, matchStatus, displayText: officialText || inputText, meaningZh: '', confidence: 1 }
-  const candidates = contentType === 'unmatched' ? [] : [{ ...link, targetType: contentType }]
+  const candidates = contentType === 'unmatched' || isRenamed(item) ? [] : [{ ...link, targetType: contentType }]
   // “saw” may stand there for “see” as well.
   const from = `${userEntryId} ${completeEntry?.lemma ?? ''}`
   return { ...entry, from, candidates, choice: candidates.length - 1, foundFor: textsOf(entry), asFound: true }

@@ -146,7 +146,7 @@ async function openNewest(wordbookId: string, open: () => boolean) {
   if (!book || !current()) return
   selectUserWordbook('personal', wordbookId, userWordbookRevisionId(book))
   await loadUserWordbookDetails(book, true)
-  if (open() && !book.archived_at && !openedWordbook.error) beginNextVersion(book)
+  if (open() && !book.archived_at && !openedWordbook.error) await beginNextVersion(book)
 }
 
 export const saveSubmits: Command<SubmitEvent>[] = [

@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { handleChange, handleClick, handleInput, handleSubmit } from '../../app/commands.ts'
 import { QUILLORA_SUPABASE } from '../../cloud/configuration.ts'
-import { createPersonalWordbook, previewUserVocabularyMatches } from '../../cloud/wordbooks.ts'
+import { createPersonalWordbook, previewUserVocabularyMatches, type UserWordbook } from '../../cloud/wordbooks.ts'
 import type { HostFile } from '../../core/files/open-file.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { addRoom } from '../../core/rooms.ts'
@@ -9,8 +9,9 @@ import { type CloudProfile, clearAccountState, state } from '../../core/state.ts
 import type { StudyItem } from '../../engine/types.ts'
 import { getSettings, patchSettings } from '../../private_library/settings.ts'
 import { fullBook } from '../full-book.fixture.ts'
+import { setOpenedWordbook } from '../own/wordbook-items.ts'
 import * as room from '../room.ts'
-import { beginWordbook, saidOf } from './begin-wordbook.ts'
+import { beginNextVersion, beginWordbook, saidOf } from './begin-wordbook.ts'
 import { parseCompleteVocabularyJson } from './complete-document.ts'
 import { emptyDraft, wordbookDraft } from './import-draft.ts'
 import { importEntries, linkOf, savedEntry } from './import-entry.ts'
@@ -293,6 +294,23 @@ test('who left changes to a book that is made of something goes on with them and
   begin('2', { a: 'apple 红苹果' })
   await press('[data-action="begin-import-anew"]')
   expect(entries()).toEqual(['apple 红苹果'])
+})
+
+test('the next version of a book looks anew for the official word of an entry that was corrected into another one', async () => {
+  const target = { matched_word_id: 'dessert', matched_phrase_id: null, matched_display: 'dessert', official_meaning_zh: 'n. 甜点' }
+  const match = { ...target, match_status: 'exact' as const, match_confidence: 1 }
+  const asked = vi.mocked(previewUserVocabularyMatches)
+  asked.mockResolvedValue([{ ...match, source_order: 1, input_text: 'dessert', user_entry_id: null, candidates: [match] }])
+  const item = { contentType: 'word', meaning: '甜点', matchStatus: 'exact', correctionCount: 1 } as const
+  const items = [
+    { ...item, userEntryId: '1', contentId: 'sea', word: 'sea', originalWord: 'see', officialText: 'sea' },
+    { ...item, userEntryId: '2', contentId: 'desert', word: 'dessert', originalWord: 'desert', officialText: 'desert' },
+  ] as StudyItem[]
+  setOpenedWordbook({ revisionId: '1', items })
+  await beginNextVersion({ id: 'book', title: '甜品' } as UserWordbook)
+  expect(asked.mock.lastCall![0].map(({ input_text }) => input_text)).toEqual(['dessert'])
+  expect(wordbookDraft()!.items.map(entry => linkOf(entry)?.targetId)).toEqual(['sea', 'dessert'])
+  expect(wordbookDraft()!.base).toEqual({ expectedRevisionId: '1', expectedCorrections: 2 })
 })
 
 test('a list that is being written is there again when its account comes back', async () => {

@@ -4,7 +4,7 @@ import { meaningLines } from '../../core/meanings.ts'
 import type { CompleteEntry } from '../../engine/complete-vocabulary.ts'
 import { cleanEnglishDisplayIpa } from '../../engine/ipa.ts'
 import type { StudyItem } from '../../engine/types.ts'
-import { type WordDetailRecord, wordDetailCache, wordDetailStatus } from '../../learning/word-details.ts'
+import { detailsOf, isRenamed, type WordDetailRecord, wordDetailStatus } from '../../learning/word-details.ts'
 import { examScopeFor, viewFor } from '../source-materials.ts'
 import { senseKey, sensesOf } from './meaning.ts'
 import { examKey, sortedBy } from './rows.ts'
@@ -43,7 +43,7 @@ export function shownExamples(item: StudyItem): ShownExample[] {
   const { ofBook, others } = materialsOf(item)
   if (ofBook.length > 0) return ofBook
   if (item.contentType !== 'word') return item.exampleEn ? [{ source: '', english: item.exampleEn, chinese: item.exampleZh ?? '' }] : others
-  const record = wordDetailCache.get(item.contentId)
+  const record = detailsOf(item)
   if (!record || record.examples.length === 0) return others
   const exam = examKey(examScopeFor(item) || item.bookExam || item.bookCode)
   const taught = senseKey(meaningLines(item).join('；'))
@@ -125,9 +125,9 @@ function examplesMarkup(item: StudyItem): Markup {
       </div>`,
     )}`
   }
-  const status = item.contentType === 'word' ? wordDetailStatus(item.contentId) : 'ready'
+  const status = item.contentType === 'word' && !isRenamed(item) ? wordDetailStatus(item.contentId) : 'ready'
   if (status === 'loading') return awaited
   // There may be some; the tabs below offer to read them again.
   if (status === 'error') return html``
-  return html`<p class="muted">${item.contentType === 'unmatched' || item.completeEntry ? '暂无例句' : '暂无该层级例句'}</p>`
+  return html`<p class="muted">${item.contentType === 'unmatched' || item.completeEntry || isRenamed(item) ? '暂无例句' : '暂无该层级例句'}</p>`
 }

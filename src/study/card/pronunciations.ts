@@ -9,6 +9,7 @@ import { cleanEnglishDisplayIpa } from '../../engine/ipa.ts'
 import { partOfSpeech } from '../../engine/meaning.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { wordContentVersion } from '../../learning/current-book.ts'
+import { isRenamed } from '../../learning/word-details.ts'
 import { lookupLocalPhonetics } from '../../library/import/material-reader.ts'
 
 /** Word id to the word's pronunciations, the primary ones first; an empty list when it has none. */
@@ -17,8 +18,8 @@ const loads = new Map<string, Promise<void>>()
 /** After a failure, when to try again. */
 const retryAt = new Map<string, number>()
 
-/** An entry of the learner's own that is a form of its official word: “saw” doesn't sound like “see”. */
-const isForm = ({ userWordbookId, matchStatus }: StudyItem) => Boolean(userWordbookId) && matchStatus === 'inflection'
+/** An entry of the learner's own that is a form of its official word, or was corrected into another one: “saw” doesn't sound like “see”. */
+const isForm = (item: StudyItem) => (Boolean(item.userWordbookId) && item.matchStatus === 'inflection') || isRenamed(item)
 
 /** Whether a word's pronunciations are still to be loaded. Most books bring them along. */
 function lacksPronunciations(item: StudyItem): boolean {

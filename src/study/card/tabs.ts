@@ -6,7 +6,7 @@ import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { officialBookDisplayName } from '../../learning/current-book.ts'
-import { wordDetailCache, wordDetailStatus } from '../../learning/word-details.ts'
+import { detailsOf, isRenamed, wordDetailStatus } from '../../learning/word-details.ts'
 import { hasTarget } from '../../private_library/target.ts'
 import { viewFor } from '../source-materials.ts'
 import { knowledgeClass } from '../word-formation.ts'
@@ -34,7 +34,7 @@ const RELATION_TABS: readonly ItemStudyTab[] = ['synonyms', 'roots']
 
 const rowsOf = (item: StudyItem): DetailRows =>
   itemStudyDetailRows(
-    wordDetailCache.get(item.contentId),
+    detailsOf(item),
     item.bookExam || item.bookCode,
     item.completeEntry,
     // Who looked a word up wants everything.
@@ -44,9 +44,9 @@ const countOf = (tab: ItemStudyTab, { phrases, inflections, derivatives }: Detai
   ({ collocations: phrases.length, inflections: inflections.length, derivatives: derivatives.length })[tab as string] ?? 0
 
 /** A full entry can do without the details of its word, and one of the learner's own has none. */
-function detailStatus({ contentType, contentId, completeEntry }: StudyItem) {
-  const status = contentType === 'word' ? wordDetailStatus(contentId) : 'ready'
-  return completeEntry && status === 'error' ? 'ready' : status
+function detailStatus(item: StudyItem) {
+  const status = item.contentType === 'word' && !isRenamed(item) ? wordDetailStatus(item.contentId) : 'ready'
+  return item.completeEntry && status === 'error' ? 'ready' : status
 }
 
 function availability(item: StudyItem, tab: ItemStudyTab): Availability {
