@@ -26,9 +26,13 @@ export function normalizeVocabularyText(text: string): string {
   return isOtherInCapitals(shown) || TAUGHT_IN_CAPITALS.has(shown) ? shown : shown.toLocaleLowerCase('en-US').replace(/\s+/g, ' ')
 }
 
+const UNITS = '(?:second|minute|hour|day|week|month|year|metre|meter|mile|foot|page|storey|star|bedroom)'
 /** Words that always have a hyphen, by how they begin. */
 const COMPOUNDS = [
-  /-(?:a|and|by|for|in|of|on|the|to|up)-/,
+  new RegExp(`-(?:a|and|by|for|in|of|on|the|to|up|${UNITS})-`),
+  new RegExp(
+    `^(?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|[a-z]+teen|[a-z]+ty|hundred)-(?:${UNITS}|thirds|quarters)\\b`,
+  ),
   /^(?:twen|thir|for|fif|six|seven|eigh|nine)ty-|^so-called/,
   // “old-fashioned”, but “old-er”
   /^(?:full|old|self|well)-(?!(?:ed|en|er|est|ing|ish|ishly|less|ness)s?\b)/,
@@ -39,8 +43,9 @@ const COMPOUNDS = [
 /** What belongs between two lines where a word is divided: nothing, or the hyphen that it always has. Null where none is divided. */
 export function hyphenBetween(line: string, next: string): '' | '-' | null {
   const [, begun, hyphen] = /([A-Za-z\u2010-]*[A-Za-z]{2})([-\u2010\u00ad])$/.exec(line.slice(-30)) ?? []
-  if (!begun || !/^[a-z]{2}/.test(next)) return null
-  const word = `${begun.replaceAll('\u2010', '-').toLowerCase()}-${next}`
+  const [rest] = /^[a-z]{2}[a-z\u2010-]*/.exec(next) ?? []
+  if (!begun || !rest) return null
+  const word = `${begun}-${rest}`.replaceAll('\u2010', '-').toLowerCase()
   return hyphen !== '\u00ad' && COMPOUNDS.some(compound => compound.test(word)) ? '-' : ''
 }
 

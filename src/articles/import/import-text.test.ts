@@ -164,6 +164,17 @@ test('a wide heading or a picture beside the text makes no paragraphs', () => {
   expect(paragraphsOf(page)).toEqual([page[0].text, [...beside, ...below].join(' ')])
 })
 
+test('a big first letter belongs to its word', () => {
+  const page = (letter: string, text: string) => [
+    { ...pdfLine(letter, 3, 25), height: 44 },
+    { ...pdfLine('The Boat', 0), height: 20 },
+    ...[text, 'evening. Nobody said a word. They', 'looked at it.'].map((part, i) => pdfLine(part, i + 2, 5, i < 2 ? 80 : 50)),
+  ]
+  const rest = 'evening. Nobody said a word. They looked at it.'
+  expect(paragraphsOf(page('I', 't came back on a quiet, cold, dark'))).toEqual(['The Boat', `It came back on a quiet, cold, dark ${rest}`])
+  expect(paragraphsOf(page('A', 'boat came back on a cold and dark'))).toEqual(['The Boat', `A boat came back on a cold and dark ${rest}`])
+})
+
 test('what a browser prints around a page is no part of the text', () => {
   const pages = ['We waited all afternoon and then', 'went home.'].map((text, i) => [
     pdfLine(text, 0),

@@ -26,14 +26,34 @@ export function linesOf(pieces: Iterable<PdfPiece>): Line[] {
   return lines.map(line => ({ ...line, text: line.text.trim() })).filter(({ text }) => text)
 }
 
+/** How a word goes on whose first letter could be one of its own. */
+const GOES_ON = /^(?:A(?:t|n|s|nd|ny|ll|lso|fter|bout|cross|gain|lmost|lthough|mong|nother|round)|I(?:t|ts|n|f|s))\b/i
+
+/** A big first letter stands beside the first lines of its text; the file has it as a line of its own, before the title or behind it. */
+function withInitials(page: readonly Line[]): readonly Line[] {
+  const isBeside = ({ x, end, y, height }: Line, line: Line) =>
+    height > 1.6 * line.height && line.x > x && line.x < end + line.height && line.y > y - line.height / 2 && line.y < y + height
+  const initials = page.filter(one => /^["“‘]?\p{Lu}$/u.test(one.text) && page.some(line => isBeside(one, line)))
+  if (initials.length === 0) return page
+  return page.flatMap(line => {
+    const initial = initials.find(one => isBeside(one, line))
+    if (!initial) return initials.includes(line) ? [] : line
+    const { x, text } = initial
+    if (page.find(other => isBeside(initial, other)) !== line) return { ...line, x }
+    const letter = text.at(-1)!
+    const isWord = /[AI]/.test(letter) && !GOES_ON.test(letter + line.text)
+    return { ...line, x, text: text + (isWord ? ' ' : '') + line.text }
+  })
+}
+
 /** What browsers print in small letters above and below a page. */
-const PRINTED = /^\d+\/\d+\/\d+,? \d+:\d\d|^https?:\S+ \d+\/\d+$/
+const PRINTED = /^\d+\/\d+\/\d+,? \d+:\d\d|^[a-z-]+:\S+ \d+\/\d+$/
 
 /**
  * The pages without what belongs to the paper. It stands apart at the top or the bottom, and at the same place of another page, too, but for
  * numbers. A sentence is text all the same, and what a page begins with may be its heading: that stays the first time.
  */
-function withoutFurniture(pages: readonly Line[][]): Line[][] {
+function withoutFurniture(pages: readonly (readonly Line[])[]): Line[][] {
   const heights = pages.flatMap(page => page.map(({ height }) => height)).toSorted((a, b) => a - b)
   const isSmall = ({ height }: Line) => height < heights[heights.length >> 1] * 0.9
   const isApart = (line: Line, page: readonly Line[]) => {
@@ -66,4 +86,5 @@ function columnsOf(page: readonly Line[]): Line[][] {
 }
 
 /** The text of a PDF as it was written, with a blank line between paragraphs: those that a page break cuts in two are whole again. */
-export const pagesText = (pages: readonly Line[][]) => paragraphsOf(withoutFurniture(pages).flatMap(columnsOf)).join('\n\n')
+export const pagesText = (pages: readonly Line[][]) =>
+  paragraphsOf(withoutFurniture(pages.map(withInitials)).flatMap(columnsOf)).join('\n\n')

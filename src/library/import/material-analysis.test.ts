@@ -67,9 +67,10 @@ test('a text becomes words, whatever its layout did to it', () => {
     'cafe',
     'D',
   ])
-  const whole = 'old-fashioned older state-of-the-art partner part-time thirty-one so-called social hard-working hardware'
+  const whole =
+    'old-fashioned older state-of-the-art partner part-time thirty-one so-called social hard-working hardware two-year-old example'
   const divided =
-    'old-\nfashioned old-\ner state-\nof-the-\nart part-\nner part-\ntime thirty-\none so-\ncalled so-\ncial hard-\nworking hard-\nware'
+    'old-\nfashioned old-\ner state-\nof-the-\nart part-\nner part-\ntime thirty-\none so-\ncalled so-\ncial hard-\nworking hard-\nware two-year-\nold exam-\nple'
   expect(words(divided)).toEqual(whole.split(' '))
 })
 
