@@ -8,7 +8,13 @@ test('sentences end where a reader ends them, also where the browser has no rule
     ['He met Gen. Lee and J. K. Wood of the U.S. Army. Who?', 'en', ['He met Gen. Lee and J. K. Wood of the U.S. Army.', 'Who?']],
     ['It was Leeds vs. York on Dec. 5. Who won?', 'en', ['It was Leeds vs. York on Dec. 5.', 'Who won?']],
     ['21. Who came? A. He did. B. Nobody.', 'en', ['21. Who came?', 'A. He did.', 'B. Nobody.']],
+    [
+      'He left.[1][a] “Why?”[2] See p. 12. It was cold.3 Nobody came.',
+      'en',
+      ['He left.[1][a]', '“Why?”[2]', 'See p. 12.', 'It was cold.3', 'Nobody came.'],
+    ],
     ['他来了。她说：“走！”', 'zh', ['他来了。', '她说：“走！”']],
+    ['他来了。[1] 她走了。', 'zh', ['他来了。[1]', '她走了。']],
     ['', 'en', []],
   ]
   const check = (split: typeof splitSentences) => {
