@@ -14,3 +14,11 @@ test.each([
 test('a file that ends with its only accent', async () => {
   expect(await readTextFile(new Blob([new Uint8Array([0x63, 0x61, 0x66, 0xe9])]))).toBe('café')
 })
+
+test('a text in the Chinese of Taiwan, and one that was cut within a sign', async () => {
+  // 你的貓，不是我的。
+  const big5 = 'a741aababfdfa141a4a3ac4fa7daaabaa143'.match(/../g)!.map(byte => Number.parseInt(byte, 16))
+  expect(await readTextFile(new Blob([new Uint8Array(big5)]))).toBe('你的貓，不是我的。')
+  const cut = new TextEncoder().encode('It snowed. 下雪了。').slice(0, -1)
+  expect(await readTextFile(new Blob([cut]))).toBe('It snowed. 下雪了\ufffd')
+})

@@ -13,17 +13,24 @@ function isPaired(bytes: Uint8Array): boolean {
   return pairs > single
 }
 
-/** A text file as it was meant. Windows writes UTF-16 with a mark, and without one GB18030 for Chinese and Windows-1252 for English. */
+const count = (text: string, sign: RegExp) => text.match(sign)?.length ?? 0
+/** No Chinese text goes without them, in either spelling. */
+const COMMON = /[，。的一是不了我]/g
+
+/**
+ * A text file as it was meant. Windows writes UTF-16 with a mark, and without one GB18030 or Big5 for Chinese and Windows-1252 for English. A
+ * file that was cut somewhere has a broken sign or two.
+ */
 export async function readTextFile(file: Blob): Promise<string> {
   const bytes = new Uint8Array(await file.arrayBuffer())
   const [first, second] = bytes
-  if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
-  if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be').decode(bytes)
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    return new TextDecoder(isPaired(bytes) ? 'gb18030' : 'windows-1252').decode(bytes)
-  }
+  const decoded = (encoding: string) => new TextDecoder(encoding).decode(bytes)
+  if (first === 0xff && second === 0xfe) return decoded('utf-16le')
+  if (first === 0xfe && second === 0xff) return decoded('utf-16be')
+  const text = decoded('utf-8')
+  if (count(text, /\ufffd/g) * 3 <= count(text, /[^\u0000-\u007f\ufffd]/g)) return text
+  const [likely, other] = [decoded(isPaired(bytes) ? 'gb18030' : 'windows-1252'), decoded('big5')]
+  return count(other, COMMON) > count(likely, COMMON) ? other : likely
 }
 
 /** A line of a photographed word list. */
