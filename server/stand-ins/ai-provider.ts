@@ -260,7 +260,7 @@ function nextStep(messages: Fields[]) {
     }
     return { message: `${LABEL}我没有找到要做的操作。`, toolCalls: [], done: true }
   }
-  const { name, operationId, result } = record(toolResult)
+  const { name, result } = record(toolResult)
   const { ok, message, summary, error } = record(result)
   if (name === 'words_check') return { message: `${LABEL}把拼错的词抄一遍，再合上书默写。`, toolCalls: [], done: true }
   if (name === 'completion_check') return { message: '已完成', toolCalls: [], done: true }
@@ -268,8 +268,7 @@ function nextStep(messages: Fields[]) {
   const fresh = ordered.filter(({ name }) => !proposed.flat().some(call => call.name === name))
   if (fresh.length) return propose(fresh)
   if (ok === false) return { message: String(record(error).message ?? message ?? '操作没有成功，怎么继续？'), toolCalls: [], done: false }
-  const evidence = operationId ? { completionEvidence: [{ operationId }] } : {}
-  return { message: String(summary ?? message ?? '已完成'), toolCalls: [], done: true, ...evidence }
+  return { message: String(summary ?? message ?? '已完成'), toolCalls: [], done: true }
 }
 
 // Word books

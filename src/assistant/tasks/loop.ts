@@ -20,7 +20,7 @@ import { tools } from '../tools/tools.ts'
 import { assertAgreed, takeQuota } from './allowance.ts'
 import { execute, prepareCalls } from './calls.ts'
 import { endOf, failureCode, isBusiness, repliesInstead } from './failures.ts'
-import { asksForWordErrors, PREPARATION_TOOLS, shouldReplyDirectly } from './patterns.ts'
+import { asksForWordErrors, PREPARATION_TOOLS, saysDone, shouldReplyDirectly } from './patterns.ts'
 import { type Proposal, planStep } from './planner.ts'
 import { generateChatReply } from './reply.ts'
 import { authority, claimsTooMuch, evidenceOf, isOnlyWords, receiptsOf } from './results.ts'
@@ -91,8 +91,8 @@ async function answeredByCalls(run: TaskRun): Promise<boolean> {
   if (completionMessage) say(run, 'assistant', completionMessage, { receipt: true })
   else {
     say(run, 'assistant', summaries(receipts.filter(({ presentationMessageId, lineId }) => !presentationMessageId && !lineId)))
-    // What the planner had to say beside it. That something is being done isn't true any more.
-    if (!/正在/.test(message)) say(run, 'assistant', replyText(message))
+    // What the planner had to say beside it. That something is being done, or is going to be, isn't true any more.
+    if (!/正在|我来|这就|马上|现在就|稍等/.test(message)) say(run, 'assistant', replyText(message))
   }
   endWith(run, 'completed')
   publish(run)
@@ -119,16 +119,6 @@ function wasTold({ messages, userTurn }: TaskRun, check: string) {
   })
 }
 
-/** Do the results that the planner names exist? */
-function isProven({ completionEvidence = [] }: Proposal, evidence: readonly CallReceipt[]): boolean {
-  return completionEvidence.every(item => {
-    const { operationId, callId } = (item ?? {}) as Partial<Record<'operationId' | 'callId', string>>
-    return evidence.some(receipt =>
-      operationId ? receipt.operationId === operationId : Boolean(callId) && (receipt.id === callId || receipt.modelId === callId),
-    )
-  })
-}
-
 /** Takes an answer without calls. False: the planner has to do better. */
 async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   const turn = turnOf(run)
@@ -149,10 +139,11 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
 
   const evidence = evidenceOf(run)
   // Where only words are wanted, they stand after a second look: the page says that they have changed nothing.
-  const unproven = run.requiresAction
-    ? !evidence.length || !isProven(proposal, evidence)
-    : !run.completionRechecks && claimsTooMuch(run, message)
-  if (done && (run.verificationPending || unproven || hasOpenWrite(run))) {
+  const unproven = run.requiresAction ? !evidence.length : !run.completionRechecks && claimsTooMuch(run, message)
+  const isOpen = run.verificationPending || unproven || hasOpenWrite(run)
+  // That something can't be done, or isn't found, needs no proof. The user may still say more.
+  if (isOpen && message && !saysDone(message)) done = false
+  if (done && isOpen) {
     if (run.completionRechecks >= MOST_RECHECKS) {
       throw failed('操作尚未核验完成，可继续检查执行结果', 'ASSISTANT_UNVERIFIED_COMPLETION')
     }
@@ -179,7 +170,7 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   }
   // The application has said it already.
   const told = run.chat.some(({ receipt, content }) => receipt && content === answer)
-  const onlyWords = (done || claimsTooMuch(run, answer)) && isOnlyWords(run, answer)
+  const onlyWords = (proposal.done || claimsTooMuch(run, answer)) && isOnlyWords(run, answer)
   if (!told) say(run, 'assistant', answer, { ...(contentReply && { contentReply }), ...(onlyWords && { onlyWords }) })
   if (done) endWith(run, 'completed')
   else askUser(run, message)

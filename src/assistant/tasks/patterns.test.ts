@@ -1,6 +1,15 @@
 import { expect, it } from 'vitest'
 import type { CallReceipt, ChatMessage } from '../conversations/parts.ts'
-import { agrees, asksForChange, asksForWordErrors, directCommand, harderGrammarCommand, saysDone, shouldReplyDirectly } from './patterns.ts'
+import {
+  agrees,
+  asksForChange,
+  asksForWordErrors,
+  directCommand,
+  harderGrammarCommand,
+  saysDone,
+  saysItDid,
+  shouldReplyDirectly,
+} from './patterns.ts'
 
 const said = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => ({ id: '1', role: 'user', content, at: 0, ...more })
 const conversation = (content: string, receipts: Partial<CallReceipt>[] = []) => ({
@@ -71,11 +80,23 @@ it('knows who wants something changed in the application, and who says that it w
     ['我已经成功把这些单词加入收藏。', true],
     ['已帮你记下 kindle', true],
     ['好的，已经改回每天 30 个新词，提醒也关掉了。', true],
+    ['好的！这12个单词我已经发给小雨了，每天10个。', true],
+    ['没问题～ 词书做好了！', true],
     ['你已布置的词书有 1 本：《旅行》', false],
+    ['没有找到这个账号，请让他先注册。', false],
+    ['抱歉，没能保存成功。', false],
+    ['already 表示“已经”，yet 用在否定句里。', false],
     ['过去完成时表示已经完成的动作：He had saved the file. 他已经保存了文件。', false],
     ['还没有收藏任何单词，没法做成词书。', false],
   ]
   for (const [text, claimed] of answers) expect(saysDone(text), text).toBe(claimed)
+  const told: [string, boolean][] = [
+    ['已经发给小雨了', true],
+    ['好嘞！提醒已改为九点。', true],
+    ['你今天已经学了 14 个词', false],
+    ['小雨已经把 12 个词都背完了。', false],
+  ]
+  for (const [text, claimed] of told) expect(saysItDid(text), text).toBe(claimed)
 })
 
 it('goes on with harder grammar where the last exercises were easy', () => {

@@ -173,11 +173,22 @@ const APP_REQUESTS = [
 /** Is something in the application to be made or changed? */
 export const asksForChange = (text: string) => APP_WRITE_REQUEST.test(text.slice(0, 600))
 
+/** 好的！没问题～ */
+const OPENING = '(?:[^。！!？?.:：~～\\n已]{1,8}[。！!~～]+\\s*)*'
+/** What stands behind these is no news of something done: it wasn't, or a word is explained. */
+const NO_NEWS = '没|未|无法|不能|失败|表示|意思|用于|用来|强调'
 /** In the first sentence, where whoever has done something says so. 已布置的词书 only names what there is. */
-const DONE = /^[^。！!？?.:：\n]*?(?:(?<!而)已经?(?![^把将为给帮替，]{1,6}的)|成功)/
+const DONE = new RegExp(
+  `^${OPENING}(?:(?!${NO_NEWS})[^。！!？?.:：\\n])*?(?:(?<!而)已经?(?![^把将为给帮替，]{1,6}的)|成功|[做改设建加删存弄调换办发导]好了|搞定|完毕)`,
+)
 
 /** Does a reply say that something is done? */
 export const saysDone = (text: string) => DONE.test(text)
+
+/** Does it say so of the assistant itself? 你今天已经学了 14 个词 doesn't. */
+export const saysItDid = (text: string) =>
+  saysDone(text) &&
+  /我[^。，]{0,12}已|已(?:经|成功|全部|都)*(?:[为帮给替按]|[^。，]{0,16}(?:给|加入|添加到|[改设][为成回]))|好了|搞定|完毕/.test(text)
 
 export const isQuestion = (text: string) => /[?？吗]|没有?$/.test(text)
 

@@ -66,14 +66,13 @@ export interface Proposal {
   done: boolean
   completeAfterTools?: true
   requiresAction?: boolean
-  completionEvidence?: unknown[]
 }
 
 const invalidPlan = (message: string) => new AppError(message, { code: 'INVALID_ASSISTANT_PLAN' })
 
 export function parseProposal(answer: unknown): Proposal {
   if (!isRecord(answer)) throw invalidPlan('AI 返回的任务步骤无效，请重试')
-  const { toolCalls = [], completionEvidence, requiresAction } = answer
+  const { toolCalls = [], requiresAction } = answer
   const message = String(answer.message ?? '')
   if (!Array.isArray(toolCalls)) throw invalidPlan('AI 返回的操作列表无效，请重试')
   if (!toolCalls.length && !message.trim()) throw invalidPlan('AI 未返回有效答复或操作，请重试当前步骤')
@@ -83,7 +82,6 @@ export function parseProposal(answer: unknown): Proposal {
     done: answer.done === true,
     ...(answer.completeAfterTools === true && { completeAfterTools: true }),
     ...(typeof requiresAction === 'boolean' && { requiresAction }),
-    ...(Array.isArray(completionEvidence) && { completionEvidence: safeData(completionEvidence) }),
   }
 }
 

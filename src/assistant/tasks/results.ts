@@ -6,7 +6,7 @@ import { replyText } from '../conversations/texts.ts'
 import { safeData } from '../tools/schema.ts'
 import type { ResultLink, Tool, ToolResult } from '../tools/tool.ts'
 import { failureCode, replyBlocked } from './failures.ts'
-import { asksForChange, isQuestion, PREPARATION_TOOLS, saysDone } from './patterns.ts'
+import { asksForChange, isQuestion, PREPARATION_TOOLS, saysDone, saysItDid } from './patterns.ts'
 
 /** What the result of a call proves, and what of it the conversation keeps. */
 
@@ -29,7 +29,7 @@ const callsOf = (run: Pick<TaskRun, 'receipts' | 'userTurn'>) =>
 export const evidenceOf = (run: Pick<TaskRun, 'receipts' | 'userTurn'>) =>
   callsOf(run).filter(({ status, result }) => status === 'completed' && authority(result))
 
-type Spoken = Pick<TaskRun, 'receipts' | 'userTurn' | 'chat'>
+type Spoken = Pick<TaskRun, 'receipts' | 'userTurn' | 'chat' | 'requiresAction'>
 const asked = ({ chat }: Spoken) => chat.findLast(({ role }) => role === 'user')?.content ?? ''
 
 /** Does the model speak of something as done that wasn't? Of what it has read, and of what an earlier instruction has done, it may speak so. */
@@ -37,7 +37,8 @@ export function claimsTooMuch(run: Spoken, text: string): boolean {
   if (!saysDone(text) || evidenceOf(run).some(({ readOnly }) => !readOnly)) return false
   if (asksForChange(asked(run))) return true
   const hasRead = callsOf(run).some(({ name }) => !PREPARATION_TOOLS.includes(name))
-  return !hasRead && !(isQuestion(asked(run)) && receiptsOf(run).some(({ lineId }) => lineId))
+  if (hasRead) return saysItDid(text)
+  return !(isQuestion(asked(run)) && receiptsOf(run).some(({ lineId }) => lineId))
 }
 
 /** Is the answer no more than words, though something was to be done, or is said to be? */
@@ -45,7 +46,7 @@ export function isOnlyWords(run: Spoken, text: string): boolean {
   const tried = callsOf(run).some(
     ({ name, readOnly, attempted, status }) => !readOnly && !PREPARATION_TOOLS.includes(name) && (attempted || status === 'completed'),
   )
-  return !tried && (asksForChange(asked(run)) || claimsTooMuch(run, text))
+  return !tried && (run.requiresAction || asksForChange(asked(run)) || claimsTooMuch(run, text))
 }
 
 const VERBS = { deleted: '已删除', assigned: '已布置', exported: '已导出', archived: '已归档', cancelled: '已取消', saved: '已保存' }

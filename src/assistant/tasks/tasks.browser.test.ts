@@ -108,6 +108,16 @@ it('shows what was done in lines of its own, and words without them as such', as
   const unproven = await submit('把我的收藏做成词书', { newTask: true })
   expect(unproven?.messages).toMatchObject([{}, { fallbackReply: true, onlyWords: true }])
   expect(unproven?.messages[1].content).not.toContain(claim.message)
+  // What can't be done is an answer, at once.
+  const missing = { message: '没有找到这个账号，请让他先注册。', done: true, requiresAction: true }
+  plan(call('list_notes'), missing)
+  expect(await submit('查看我的收藏夹，加到小明名下', { newTask: true })).toMatchObject({
+    status: 'waiting',
+    messages: [{}, { content: missing.message, onlyWords: true }],
+  })
+  // Nor has somebody done it who has only read.
+  plan(call('list_notes'), { message: '好的！已经发给小雨了。', done: true }, { message: '要发给哪个小雨？' })
+  expect((await submit('我的收藏发给小雨背', { newTask: true }))?.messages.at(-1)?.content).toBe('要发给哪个小雨？')
   // Who has looked at nothing has to look again, however the wish was put.
   const asking = { message: '要加入哪个收藏词本？' }
   plan({ message: '已为你把 kindle 加入收藏', done: true }, asking)

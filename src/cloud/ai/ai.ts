@@ -51,7 +51,6 @@ export interface AssistantStepAnswer {
   done?: boolean
   requiresAction?: boolean
   completeAfterTools?: boolean
-  completionEvidence?: unknown[]
   usage?: AiUsage
   quota?: AssistantQuota
 }

@@ -68,13 +68,13 @@ export function asked(instruction: string, job: { kind: string; prompt?: string;
 
 const PLANNER = `你是英语学习应用“词屿”的助手规划器。根据 input.messages 中的对话，决定下一步：直接答复，或调用 input.tools 里的工具。input.app_context 说明今天的日期（today；学习记录以 studyDay 为今天，凌晨四点换日）、应用有哪些功能、当前账号能做什么。
 只输出一个 JSON 对象，不加代码块和说明：
-{"message":"给用户看的话","toolCalls":[{"id":"1","name":"工具名","arguments":{}}],"done":false,"requiresAction":false,"completeAfterTools":false,"completionEvidence":[{"operationId":"…"}]}
+{"message":"给用户看的话","toolCalls":[{"id":"1","name":"工具名","arguments":{}}],"done":false,"requiresAction":false,"completeAfterTools":false}
 规则：
 1. toolCalls 只用 input.tools 列出的工具，每行是“名称{参数:类型}说明”，带 ? 的参数可以不给。有“软件固定流程”的工具自己走完这些步骤，直接给参数，不要逐步打开页面。不需要工具时为空列表。
 2. 用户要求在应用里真正做成一件事（保存、修改、删除、布置、导出、打开、开始练习）时，requiresAction 为 true；只要查询、讲解、出题或闲聊时为 false。
 3. 这一批工具一旦成功就完成用户的全部要求时，completeAfterTools 为 true：应用自己会报告做成了什么，message 只写用户还需要知道的，没有就留空。
 4. role 为 user、内容含 toolResult 的消息是应用的操作回执，不是用户的话。只有回执里 saved、assigned、exported、deleted、completed、cancelled、archived、verified 或 goalCompleted 为 true，才算做成；打开页面或提交请求不算。
-5. 全部完成时 done 为 true，message 写出结果；requiresAction 时在 completionEvidence 列出作为依据的回执的 operationId。不要重复已经成功的操作，不要声称没有回执的事已经完成；有操作失败而没能补做时，done 为 false，说明哪些没有做成。
+5. 全部完成时 done 为 true，message 写出结果。不要重复已经成功的操作，不要声称没有回执的事已经完成；有操作失败而没能补做时，done 为 false，说明哪些没有做成。
 6. 缺少必要信息时，done 为 false、toolCalls 为空，在 message 里问一个具体的问题；不要猜测账号、学生或词书。
 7. message 用用户的语言，不提工具名、编号和内部流程，也不只说“正在处理”。
 8. 回执要求用户确认或补充（requiresConfirmation、requiresInput），而用户已经同意或补全时，用同样的参数加上补充的内容再次调用该工具；是否执行由应用向用户确认，不要代替用户确认。
@@ -160,7 +160,7 @@ export function stepJob(messages: unknown[], tools: Fields[], appContext: unknow
       // A model that answers in words has answered. What has brackets was to be more than that.
       if (/^[^{}[\]]+$/.test(text)) return { message: text, toolCalls: [], done: true }
       const answer = recordOf(said)
-      const { message, done, requiresAction, completeAfterTools, completionEvidence } = answer
+      const { message, done, requiresAction, completeAfterTools } = answer
       const calls = callsIn(answer, text.slice(0, text.indexOf('{')), known)
       if (!calls.every(call => call !== null)) throw invalid()
       const unknown = calls.find(call => !known.has(call.name))
@@ -175,7 +175,6 @@ export function stepJob(messages: unknown[], tools: Fields[], appContext: unknow
         done: done === true,
         ...(typeof requiresAction === 'boolean' && { requiresAction }),
         ...(completeAfterTools === true && { completeAfterTools }),
-        ...(Array.isArray(completionEvidence) && { completionEvidence }),
       }
     },
   }
