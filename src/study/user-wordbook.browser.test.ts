@@ -54,7 +54,8 @@ beforeEach(() => {
 const request = (title: string, ...texts: string[]) => ({
   requestId: crypto.randomUUID(),
   title,
-  items: texts.map(input_text => ({ input_text, meaning_zh: `${input_text}的意思` })),
+  // Said as it is written, the word would be hidden there.
+  items: texts.map(input_text => ({ input_text, meaning_zh: `${[...input_text].join('、')}的意思` })),
 })
 const words = () => WORDS.map(({ word }) => word)
 const bookOf = async (id: string) => {
