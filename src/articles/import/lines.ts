@@ -105,17 +105,18 @@ export function paragraphsOf(columns: readonly (readonly Line[])[], known: { pit
     return !breaksOff(before, line) && roomIn(before, line) > SLACK
   }
 
-  const paragraphs: string[] = []
+  const paragraphs: string[][] = []
   for (const [i, line] of lines.entries()) {
     const before = lines[i - 1]
     if (i === 0 || begins(before, line)) {
-      paragraphs.push(line.text)
+      paragraphs.push([line.text])
       continue
     }
-    const text = paragraphs.pop()!
+    const paragraph = paragraphs[paragraphs.length - 1]
     const hyphen = hyphenBetween(before.text, line.text)
     const isOne = /\w-$/.test(before.text) || (CHINESE.test(before.text.slice(-1)) && isChinese(line))
-    paragraphs.push((hyphen === null ? text + (isOne ? '' : ' ') : text.slice(0, -1) + hyphen) + line.text)
+    if (hyphen !== null) paragraph.push(paragraph.pop()!.slice(0, -1) + hyphen, line.text)
+    else paragraph.push(isOne ? '' : ' ', line.text)
   }
-  return paragraphs
+  return paragraphs.map(pieces => pieces.join(''))
 }

@@ -123,16 +123,19 @@ const AT_ONCE = 200
 
 export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph[], known: Known = new Map()): Match[] {
   const fitOf = (matches: Match[]) => matches.reduce((sum, { fit }) => sum + fit, 0)
-  const [matches] = [true, false]
-    .map(isEnglishFirst => bestMatches(en.slice(0, AT_ONCE), zh.slice(0, AT_ONCE), known, isEnglishFirst))
-    .toSorted((one, other) => fitOf(other) - fitOf(one))
-  if (Math.max(en.length, zh.length) <= AT_ONCE) return matches
-  // What follows can still change the later ones.
-  const sure = matches.slice(0, Math.ceil(matches.length / 2))
-  const last = sure.at(-1)
-  const after = (all: readonly Paragraph[], some: readonly Paragraph[] = all.slice(0, AT_ONCE)) =>
-    all.filter(({ at }) => at > (some.at(-1)?.at ?? 0))
-  return [...sure, ...matchParagraphs(after(en, last?.en), after(zh, last?.zh), known)]
+  const found: Match[] = []
+  for (let [i, j] = [0, 0]; ; ) {
+    const [matches] = [true, false]
+      .map(isEnglishFirst => bestMatches(en.slice(i, i + AT_ONCE), zh.slice(j, j + AT_ONCE), known, isEnglishFirst))
+      .toSorted((one, other) => fitOf(other) - fitOf(one))
+    if (Math.max(en.length - i, zh.length - j) <= AT_ONCE) return [...found, ...matches]
+    // What follows can still change the later ones.
+    const sure = matches.slice(0, Math.ceil(matches.length / 2))
+    found.push(...sure)
+    const last = sure.at(-1)
+    i = last ? en.indexOf(last.en.at(-1)!, i) + 1 : i + AT_ONCE
+    j = last ? zh.indexOf(last.zh.at(-1)!, j) + 1 : j + AT_ONCE
+  }
 }
 
 const linesOf = (text: string) => text.split('\n').flatMap(line => line.trim() || [])
