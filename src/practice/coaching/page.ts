@@ -77,18 +77,20 @@ const NOTHING: CoachingFacts = { progress: [], masteredIds: [] }
 
 // Reading
 
+const nobody = html`<div class="empty" role="status">${icon('people')}<b>暂无可带背的学生或词书</b></div>`
+
 async function open() {
   const last = knownOverview()
   // Students may have come since there were none.
   const known = last && chosenPlace(last) ? last : null
-  if (!known) drawPage(loadingMarkup('正在读取单词带背…'))
+  if (!known) drawPage(last ? nobody : loadingMarkup('正在读取单词带背…'))
   const current = pinPage()
   try {
     const reading = readOverview(true)
     const overview = known ?? (await reading)
     if (!current()) return
     const place = chosenPlace(overview)
-    if (!place) return drawPage(html`<div class="empty" role="status">${icon('people')}<b>暂无可带背的学生或词书</b></div>`)
+    if (!place) return drawPage(nobody)
     setup = newSetup(overview, place, state.ui.wordCoachingSelection?.amount)
     if (known) void follow(setup, reading)
     await load(setup)
