@@ -11,21 +11,26 @@ import { libraryStatus, WORDS } from '../../learning/current-book.ts'
 import { studyItemCache } from '../../learning/item-cache.ts'
 import { dailyTrainingScopeMatches } from '../../learning/training-scope.ts'
 import { loadLibrary } from '../../library/book.ts'
+import { parsePastedVocabularyPairs } from '../../library/import/pasted-list.ts'
+import { CHINESE } from '../../library/import/vocabulary-rows.ts'
 
 /** The words of a memory story: what was typed, what was studied, and what they mean. */
 
 export const FEWEST_WORDS = 3
 export const MOST_WORDS = 500
 
-/** One in a line, or between commas and semicolons. */
-export const parseWords = (text: string): string[] => [
-  ...new Set(
-    text
-      .split(/[\n,;，；]+/)
-      .map(word => word.trim())
-      .filter(Boolean),
-  ),
-]
+/** One in a line, or between commas and semicolons. Of a list with meanings, its words. */
+export function parseWords(text: string): string[] {
+  const { items, errors } = CHINESE.test(text)
+    ? parsePastedVocabularyPairs(text, { maxItems: 2 * MOST_WORDS })
+    : { items: [], errors: [{ lineNumber: 1, source: text }] }
+  // Lines without a meaning hold words alone; a heading is none.
+  const others = errors
+    .filter(({ source }) => !(CHINESE.test(source) && /[A-Za-z]/.test(source)))
+    .flatMap(({ lineNumber, source }) => source.split(/[\n,;，；、]+/).map(word => ({ lineNumber, inputText: word.trim() })))
+  const words = [...items, ...others].sort((a, b) => a.lineNumber - b.lineNumber)
+  return [...new Set(words.map(({ inputText }) => inputText).filter(Boolean))]
+}
 
 /** Adds words to those in the box, as far as a story takes them. What stands there stays. */
 export function fillAiStoryWordInput(words: readonly string[], nothing: string, notes = ''): boolean {

@@ -130,3 +130,10 @@ test('words are added to those in the box, which stay', () => {
   expect([parseWords(box.value).length, parseWords(box.value)[5]]).toEqual([500, 'new'])
   expect(document.getElementById('toast')?.textContent).toBe('已填入前 500 项，另有 6 项超出本次上限')
 })
+
+test('a list with meanings gives its words', () => {
+  const list = 'Unit 3 旅行\nabandon 放弃\n2. benefit n. 好处\n③ carry out 执行\nDr. Smith\nresilient, take off；look forward to'
+  const words = ['abandon', 'benefit', 'carry out', 'Dr. Smith', 'resilient', 'take off', 'look forward to']
+  expect(parseWords(list)).toEqual(words)
+  expect(parseWords('apple、pear、take off')).toEqual(['apple', 'pear', 'take off'])
+})
