@@ -73,7 +73,11 @@ it('serves a student', async () => {
   expect(wordbooks).toMatchObject([{ title: '生词' }])
   const [{ id: wordbookId }] = wordbooks as { id: string }[]
   await expectAll([
-    ['archive_wordbook', { wordbookId, archived: true }, { verified: true }],
+    ['get_wordbook', { wordbookId: '生词' }, { modelResult: { wordbookId } }],
+    ['manage_favorite_wordbook', { action: 'create', name: '作文' }, { verified: true }],
+    ['change_favorite', { action: 'add', item: { word: 'abandon' }, wordbookId: '作文' }, { summary: '“abandon”已加入“作文”' }],
+    ['list_builtin_content', { query: '雅思' }, { wordbooks: [{ code: 'ielts' }] }],
+    ['archive_wordbook', { wordbookId: '生词', archived: true }, { verified: true }],
     ['list_wordbooks', {}, { wordbooks: [] }],
     ['archive_wordbook', { wordbookId, archived: false }, { verified: true }],
   ])
@@ -100,7 +104,7 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
     ['word_coaching', { action: 'paper', ...place, wordIds }, { verified: true }],
     ['word_coaching', { action: 'master', ...place, wordId: wordIds[0], mastered: true }, { verified: true }],
     ['word_coaching', { action: 'book', ...place }, { modelResult: { studiedCount: 2, masteredWordIds: [wordIds[0]] } }],
-    ['get_learning_data', { studentId: student.id }, { modelResult: { words: { studied: 2 } } }],
+    ['get_learning_data', { studentId: '小雨' }, { modelResult: { words: { studied: 2 } } }],
   ])
   assistantOf(student, 'student')
   await expectAll([['get_wordbook', { wordbookId }, found({ word: 'achieve' })]])
@@ -113,11 +117,13 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
 it('serves an administrator', async () => {
   const [admin, teacher] = await Promise.all([makeAccount('admin'), makeAccount('teacher')])
   const student = await makeAccount('student', { teacher })
+  const other = await makeAccount('teacher')
   assistantOf(admin, 'admin')
   await expectAll([
     ['find_accounts', { query: student.email, scope: 'all' }, { accounts: [{ id: student.id, role: 'student' }], exact: true }],
     ['admin_accounts', { action: 'list' }, { accounts: among({ id: teacher.id }) }],
     ['admin_accounts', { action: 'relationships' }, { relationships: among({ teacher_id: teacher.id, student_id: student.id }) }],
+    ['admin_accounts', { action: 'assign_student', userId: student.email, teacherId: other.email }, { verified: true }],
     ['admin_configuration', { action: 'ai_routes' }, { routes: among({ provider: 'demonstration' }) }],
     ['admin_configuration', { action: 'ai_budget' }, { configs: among({ scope: 'total' }) }],
   ])

@@ -16,6 +16,8 @@ interface Rules {
   required?: readonly string[]
   properties?: Record<string, Rules>
   additionalProperties?: boolean
+  /** What the id is of. Its name may stand there as well. */
+  names?: 'student' | 'account' | 'wordbook' | 'favourites'
 }
 
 declare const value: unique symbol
@@ -24,6 +26,7 @@ export type Schema<Value = unknown> = Rules & { readonly [value]?: Value }
 export type ValueOf<Checked> = Checked extends Schema<infer Value> ? Value : never
 
 export const text = (maxLength = 300): Schema<string> => ({ type: 'string', maxLength })
+export const idOrName = (names: Schema['names']): Schema<string> => ({ ...text(200), names })
 export const integer = (minimum = 1, maximum = 1000): Schema<number> => ({ type: 'integer', minimum, maximum })
 export const enumeration = <const Value extends string>(values: readonly Value[]): Schema<Value> => ({ type: 'string', enum: values })
 export const boolean: Schema<boolean> = { type: 'boolean' }

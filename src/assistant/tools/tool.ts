@@ -9,6 +9,7 @@ import { flush } from '../../private_library/outbox.ts'
 import { flushCloudSync } from '../../sync/flush.ts'
 import { confirm } from './confirm.ts'
 import { isDictated } from './dictated.ts'
+import { withIds } from './names.ts'
 import { checkArguments, integer, type Schema } from './schema.ts'
 
 /** What the assistant can do: each tool is one row, beside the function that does its work. All of them run in the same frame. */
@@ -348,8 +349,8 @@ export function tool<Args extends object>({
       try {
         assertCurrent(context)
         checkArguments(given, inputSchema)
-        const args = given as Args
         if (roles) requireRole(...roles)
+        const args = await withIds(given as Args, inputSchema, context)
         const asks = confirmation !== false && !readOnly(given)
         const { asked, summary } = asks ? await unconfirmed(name, confirmation ?? { otherwise: title }, args, context) : {}
         if (asked) return asked

@@ -27,6 +27,7 @@ import { configured } from '../../../private_library/requests.ts'
 import { getSettings, patchSettings } from '../../../private_library/settings.ts'
 import { setGlobalDailyTarget } from '../../../study/plan/today.ts'
 import { settingsRow } from '../../../sync/settings.ts'
+import { normalize } from '../keys.ts'
 import { described, freeObject, object } from '../schema.ts'
 import { isStudied } from '../studying/book-source.ts'
 import { actionFailed, DONE, question, run, sentToBackend, type ToolContext, type ToolResult, tool } from '../tool.ts'
@@ -130,7 +131,7 @@ const SETTINGS_HELP = [
     .map(([key, { name }]) => key + name)
     .join('/')}`,
   `detailReadAloudMode ${DETAIL_READ_ALOUD_MODES.join('/')}；itemStudyTabOrder [${ITEM_STUDY_TABS}]`,
-  'wordbookPrompt、completeWordbookPrompt 文字；selectedBookCode、selectedPhraseBookCode 官方词书code；reminder {enabled,hour,minute}，不改的可省略',
+  'wordbookPrompt、completeWordbookPrompt 文字；selectedBookCode、selectedPhraseBookCode 官方词书名或code；reminder {enabled,hour,minute}，不改的可省略',
 ].join('；')
 
 const promptsIn = ({ wordbookPrompt, completeWordbookPrompt }: Record<string, unknown>) =>
@@ -152,14 +153,21 @@ export const updateSettings = tool({
     otherwise: '修改设置',
   },
   async work({ changes: given }: { changes: SettingChanges }, context): Promise<ToolResult> {
-    const changes = withWholeReminder(given)
+    const changes = { ...withWholeReminder(given) }
     validateSettings(changes)
+    const books: Record<string, OfficialBook> = {}
+    for (const [field, kind] of Object.entries(BOOK_FIELDS)) {
+      if (changes[field]) books[field] = await officialBook(kind, String(changes[field]), context)
+    }
+    for (const [field, { code }] of Object.entries(books)) changes[field] = code
     const before: Record<string, unknown> = { ...state.settings, reminder: dailyReminder() }
-    const told = Object.entries(changes).map(([name, value]) => changeText(name, value, before[name]))
+    const told = Object.entries(changes).map(([name, value]) =>
+      books[name] ? `${CHECKS[name][2]}改为${books[name].name}` : changeText(name, value, before[name]),
+    )
     const { selectedBookCode, selectedPhraseBookCode, completeWordbookPrompt: prompt, reminder, ...regular } = changes
     // Both can be chosen; the phrase book is then the one in study.
-    if (selectedBookCode) await studyBook('word', normalizedBookCode(selectedBookCode), context)
-    if (selectedPhraseBookCode) await studyBook('phrase', selectedPhraseBookCode.trim(), context)
+    if (selectedBookCode) await studyBook('word', selectedBookCode, context)
+    if (selectedPhraseBookCode) await studyBook('phrase', selectedPhraseBookCode, context)
     if (prompt !== undefined) await saveCompletePrompt(prompt, context)
     await saveRegular(regular, selectedBookCode ? ['selectedBookCode'] : [], context)
     if (reminder) {
@@ -171,9 +179,25 @@ export const updateSettings = tool({
   },
 })
 
+interface OfficialBook {
+  code: string
+  name: string
+}
+const BOOK_FIELDS: Record<string, ContentKind> = { selectedBookCode: 'word', selectedPhraseBookCode: 'phrase' }
+
+/** The one that is meant by its code, its name or a part of it: 雅思. */
+async function officialBook(kind: ContentKind, wanted: string, context: ToolContext): Promise<OfficialBook> {
+  const books = await run<OfficialBook[]>(context, kind === 'phrase' ? getPublishedPhraseBooks : getPublishedWordbooks)
+  const code = kind === 'phrase' ? wanted.trim() : normalizedBookCode(wanted)
+  const exact = books.find(book => [book.code, book.name].includes(code))
+  const alike = books.filter(({ name }) => normalize(name).includes(normalize(code)))
+  const book = exact ?? (alike.length === 1 ? alike[0] : null)
+  if (book) return book
+  const names = (alike.length ? alike : books).map(({ name }) => name).join('、')
+  throw new AppError(`${NO_BOOK}，可选：${names}`, { code: 'ASSISTANT_ACTION_FAILED', recoverable: true })
+}
+
 async function studyBook(kind: ContentKind, code: string, context: ToolContext) {
-  const books = await run<{ code: string }[]>(context, kind === 'phrase' ? getPublishedPhraseBooks : getPublishedWordbooks)
-  if (!books.some(book => book.code === code)) throw actionFailed(NO_BOOK)
   await run(context, () => selectStudyBook(kind, code))
   if (!isStudied(kind, code)) throw actionFailed('指定词书尚未加载完成')
 }

@@ -2,7 +2,7 @@ import { AppError } from '../../../cloud/errors.ts'
 import { state } from '../../../core/state.ts'
 import { isRecord, textOf } from '../../../engine/loose.ts'
 import { normalize } from '../keys.ts'
-import { enumeration, integer, object, text, type ValueOf } from '../schema.ts'
+import { enumeration, idOrName, integer, object, text, type ValueOf } from '../schema.ts'
 import { getStudyItems } from '../studying/day-history.ts'
 import { weakItems } from '../studying/learning-data.ts'
 import { resolveStudents } from '../teaching/accounts.ts'
@@ -17,7 +17,7 @@ import { generateMemoryStory } from './stories.ts'
 const storySchema = object(
   {
     scope: enumeration(['today-new', 'today-review', 'weak']),
-    studentId: text(100),
+    studentId: idOrName('student'),
     studentQuery: text(200),
     quantity: integer(3, 500),
     level: text(60),

@@ -211,26 +211,40 @@ export async function readBuiltin(context: ToolContext, args: ReadArguments): Pr
 }
 
 const scope = enumeration(['all', 'junior', 'senior'])
+/** What has a catalogue to look for names in. */
+const LISTED = ['appendix', 'official_wordbook', 'grammar', 'knowledge'] as const
+const kinds = enumeration([...LISTED, 'favorite_wordbook', 'weak_words', 'error_history', 'relations', 'prompts'])
+
+async function listed(context: ToolContext, kind: string, args: CourseArguments): Promise<ToolResult> {
+  const wanted = args.query || args.title
+  if (kind === 'appendix') return { items: (await findAppendices(context, wanted)).map(appendix => ({ kind, ...appendix })) }
+  if (kind === 'official_wordbook') {
+    const key = titleKey(wanted)
+    const matching = (books: readonly { id: string; code: string; name: string; source_count: number }[]) =>
+      books
+        .filter(({ id, code, name }) => [name, id, code].some(title => titleKey(title).includes(key)))
+        .map(({ id, code, name, source_count: count }) => ({ id, code, name, count }))
+    const wordbooks = matching(await run(context, getPublishedWordbooks))
+    return { wordbooks, phraseBooks: matching(await run(context, getPublishedPhraseBooks)) }
+  }
+  return isCourse(kind) ? run(context, () => listCourses(kind, args)) : readBuiltin(context, { kind, ...args })
+}
 
 export const listBuiltinContent = tool({
   name: 'list_builtin_content',
   title: '查询内置资料',
   reads: true,
-  description: '按query/title查附录、词书、构词、语法目录；scope初中/高中；已知名称可直接read_builtin_content。',
-  inputSchema: object({ kind: text(40), query: text(160), title: text(160), scope }),
-  async work({ kind = 'appendix', ...args }, context): Promise<ToolResult> {
-    const wanted = args.query || args.title
-    if (kind === 'appendix') return { items: (await findAppendices(context, wanted)).map(appendix => ({ kind, ...appendix })) }
-    if (kind === 'official_wordbook') {
-      const key = titleKey(wanted)
-      const matching = (books: readonly { id: string; code: string; name: string; source_count: number }[]) =>
-        books
-          .filter(({ id, code, name }) => [name, id, code].some(title => titleKey(title).includes(key)))
-          .map(({ id, code, name, source_count: count }) => ({ id, code, name, count }))
-      const wordbooks = matching(await run(context, getPublishedWordbooks))
-      return { wordbooks, phraseBooks: matching(await run(context, getPublishedPhraseBooks)) }
-    }
-    return isCourse(kind) ? run(context, () => listCourses(kind, args)) : readBuiltin(context, { kind, ...args })
+  description: '按query/title查附录、官方词书、构词、语法目录，不给kind就查全部；scope初中/高中；已知名称可直接read_builtin_content。',
+  inputSchema: object({ kind: kinds, query: text(160), title: text(160), scope }),
+  async work({ kind, ...args }, context): Promise<ToolResult> {
+    if (kind || !(args.query || args.title)) return listed(context, kind ?? 'appendix', args)
+    const found = await Promise.all(
+      LISTED.map(async kind => {
+        const { items = [], ...books } = await listed(context, kind, args)
+        return { ...books, items: (items as object[]).map(item => ({ kind, ...item })) }
+      }),
+    )
+    return { ...Object.assign({}, ...found), items: found.flatMap(({ items }) => items) }
   },
 })
 
@@ -242,7 +256,7 @@ export const readBuiltinContent = tool({
     'grammar/knowledge用query/title匹配基础课，不猜ID；多义返回候选。默认规则例句，present:true展示；明确全部才allMatches:true，练习用view:exercises分页。附录用真实id，sourceRef可完整转词书。',
   inputSchema: object(
     {
-      kind: text(40),
+      kind: kinds,
       id: text(160),
       query: text(160),
       title: text(160),

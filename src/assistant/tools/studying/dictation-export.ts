@@ -22,7 +22,7 @@ import { currentStudyDay } from '../../../learning/study-day.ts'
 import { warmWeakStudyItems } from '../../../study/content/review-items.ts'
 import { rememberedDictationDirection } from '../application/memory.ts'
 import { stableId } from '../keys.ts'
-import { described, enumeration, integer, object, strings, text } from '../schema.ts'
+import { described, enumeration, idOrName, integer, object, strings, text } from '../schema.ts'
 import { actionFailed, question, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { catalog } from '../wordbooks/wordbooks.ts'
 import { type BookSource, bookInStudy, bookSource, selectItems, studentFor } from './book-source.ts'
@@ -252,7 +252,7 @@ export const exportDictation = tool({
   inputSchema: object({
     wordbookId: text(100),
     revisionId: text(100),
-    studentId: text(100),
+    studentId: idOrName('student'),
     wordbookQuery: text(160),
     direction: enumeration(['en_to_zh', 'zh_to_en', 'answers', 'guide']),
     answerPolicy: enumeration(['immediate', 'manual', 'scheduled']),

@@ -14,7 +14,7 @@ import { directionGap } from '../../../teaching/diagnosis-rules.ts'
 import { dailyValue, ownDailyRows } from '../../../teaching/statistics.ts'
 import { askingOf, assignedWordbooks } from '../../../teaching/student-data.ts'
 import { dateKey } from '../keys.ts'
-import { boolean, integer, object, text } from '../schema.ts'
+import { boolean, idOrName, integer, object, text } from '../schema.ts'
 import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 
 /** What learners know, and what they get wrong. */
@@ -27,7 +27,7 @@ export const getWeakWords = tool({
   title: '查询薄弱词',
   reads: true,
   description: '读取本人或有权查看学生的真实薄弱词和错误次数，可据此整理词书。',
-  inputSchema: object({ studentId: text(100), ...paging }),
+  inputSchema: object({ studentId: idOrName('student'), ...paging }),
   accountData: true,
   async work({ studentId, ...wanted }, context) {
     const items = await weakItems(context, studentId || context.identity.userId)
@@ -95,7 +95,7 @@ export const getLearningData = tool({
   title: '读取学习数据',
   reads: true,
   description: '读取本人或有权查看学生的完整学情、日记录、词书任务和测评；不把生成内容记成真实成绩。',
-  inputSchema: object({ studentId: text(100) }),
+  inputSchema: object({ studentId: idOrName('student') }),
   accountData: true,
   async work({ studentId }, context): Promise<ToolResult> {
     const own = context.identity.userId

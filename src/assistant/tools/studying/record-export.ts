@@ -5,7 +5,7 @@ import { saveFile, tableCell } from '../../../core/files/save-file.ts'
 import { exportLearningRecords as exportOwnLearningRecords } from '../../../dictation/records-export.ts'
 import { addStudyDays, studyDayStart, timestampOf } from '../../../engine/study-day.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
-import { enumeration, object, text } from '../schema.ts'
+import { enumeration, idOrName, object } from '../schema.ts'
 import { actionFailed, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { studentFor } from './book-source.ts'
 
@@ -134,7 +134,7 @@ export const exportLearningRecords = tool({
   description: '一次实际导出有权读取的学习记录，可completeAfterTools:true；无须先把全量记录发送给模型。',
   inputSchema: object({
     format: enumeration(['json', 'csv']),
-    studentId: text(100),
+    studentId: idOrName('student'),
     period: enumeration(['all', 'today', 'week', 'month']),
   }),
   stages: ['确认本人或学生范围', '分页读取', '生成导出文件', '下载'],

@@ -4,6 +4,7 @@ import { getTeachingRelationships } from '../../../cloud/teaching/students.ts'
 import { normalizedProfileRole, type Role } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
 import { normalize } from '../keys.ts'
+import { finders } from '../names.ts'
 import { enumeration, object, text } from '../schema.ts'
 import { pageOf, requireRole, run, type ToolContext, tool } from '../tool.ts'
 
@@ -62,8 +63,12 @@ export async function resolveStudents(context: ToolContext, { studentIds = [], s
   }
   const query = normalize(studentQuery)
   if (!query) throw new AppError('请指定接收词书的学生', { code: 'STUDENT_REQUIRED' })
+  return [theOne(visible, query)]
+}
+
+function theOne(visible: readonly AccountRow[], query: string): AccountRow {
   const exact = named(visible, query)
-  if (exact.length === 1) return exact
+  if (exact.length === 1) return exact[0]
   const candidates = (exact.length > 0 ? exact : alike(visible, query))
     .slice(0, CANDIDATES)
     .map(({ id, display_name, email }) => ({ id, display_name, email }))
@@ -72,6 +77,11 @@ export async function resolveStudents(context: ToolContext, { studentIds = [], s
     ? new AppError('有同名账号，请选择具体学生', { code: 'AMBIGUOUS_ACCOUNT', details })
     : new AppError('未找到有权布置的学生，请提供准确姓名或账号', { code: 'ACCOUNT_NOT_FOUND', details })
 }
+
+const SELF = ['me', 'self', '我', '本人', '自己']
+const finder = (scope: 'students' | 'all') => async (context: ToolContext, name: string) =>
+  SELF.includes(name.toLowerCase()) ? context.identity.userId : theOne(await accounts(context, scope), normalize(name)).id
+Object.assign(finders, { student: finder('students'), account: finder('all') })
 
 export const findAccounts = tool({
   name: 'find_accounts',

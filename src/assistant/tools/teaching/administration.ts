@@ -12,7 +12,7 @@ import { ROLE, type Role } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
 import { dropEveryView } from '../../../teaching/views.ts'
 import { openAdminDeletion } from '../application/account.ts'
-import { boolean, described, enumeration, freeObject, object, text } from '../schema.ts'
+import { boolean, described, enumeration, freeObject, idOrName, object } from '../schema.ts'
 import { DONE, nothingThere, pageOf, paging, run, type ToolResult, tool, unread } from '../tool.ts'
 import { nameOf } from './accounts.ts'
 
@@ -29,8 +29,8 @@ export const adminAccounts = tool({
   inputSchema: object(
     {
       action: enumeration(['list', 'relationships', 'set_role', 'set_ai_access', 'assign_student', 'unassign_student', 'delete_account']),
-      userId: text(100),
-      teacherId: text(100),
+      userId: idOrName('account'),
+      teacherId: idOrName('account'),
       role: enumeration(Object.keys(ROLE) as Role[]),
       allowed: boolean,
       ...paging,

@@ -14,7 +14,7 @@ import { weekBounds } from '../../../engine/study-day.ts'
 import { invalidate } from '../../../teaching/student-data.ts'
 import { dropEveryView } from '../../../teaching/views.ts'
 import { dateKey, stableId } from '../keys.ts'
-import { boolean, enumeration, integer, object, strings, text } from '../schema.ts'
+import { boolean, enumeration, idOrName, integer, object, strings, text } from '../schema.ts'
 import { DONE, nothingThere, pageOf, question, requireRole, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
 import { accounts, nameOf, namesOf, resolveStudents } from './accounts.ts'
 import { datesOf } from './assignments.ts'
@@ -34,7 +34,7 @@ export const manageTeachingRelationship = tool({
       email: text(200),
       invitationId: text(100),
       accept: boolean,
-      studentId: text(100),
+      studentId: idOrName('student'),
     },
     ['action'],
   ),
@@ -98,7 +98,7 @@ export const coachWords = tool({
   inputSchema: object(
     {
       action: enumeration(['overview', 'book', 'prepare', 'get', 'start', 'paper', 'master']),
-      studentId: text(100),
+      studentId: idOrName('student'),
       bookId: text(100),
       lessonId: text(100),
       wordId: text(100),
@@ -173,7 +173,7 @@ export const manageLearningTask = tool({
   inputSchema: object(
     {
       action: enumeration(['list', 'create', 'cancel', 'complete']),
-      studentId: text(100),
+      studentId: idOrName('student'),
       taskId: text(100),
       bookId: text(100),
       startDate: text(10),
@@ -266,7 +266,7 @@ export const teacherNote = tool({
   inputSchema: object(
     {
       action: enumeration(['read', 'save']),
-      studentId: text(100),
+      studentId: idOrName('student'),
       reportType: enumeration(['daily', 'weekly']),
       periodStart: text(10),
       periodEnd: text(10),

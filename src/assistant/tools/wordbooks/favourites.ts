@@ -17,7 +17,8 @@ import { addWordToPersonalWordbook, removeWordFromPersonalWordbook } from '../..
 import type { Favorite } from '../../../private_library/records.ts'
 import { givenItem, itemSchema, type NamedItem } from '../items.ts'
 import { normalize, stableId } from '../keys.ts'
-import { enumeration, integer, object, text } from '../schema.ts'
+import { finders } from '../names.ts'
+import { enumeration, idOrName, integer, object, text } from '../schema.ts'
 import { confirmedPrivate, nothingThere, pageOf, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
 
 /** The words that a learner has kept, and the books that hold them. */
@@ -26,6 +27,12 @@ import { confirmedPrivate, nothingThere, pageOf, run, type ToolContext, type Too
 async function booksNow(context: ToolContext): Promise<PersonalWordbook[]> {
   await run(context, () => refreshFavorites({ force: true }))
   return personalWordbooks()
+}
+
+finders.favourites = async (context, name) => {
+  const isNamed = (book: PersonalWordbook) => normalize(book.name) === normalize(name)
+  const book = personalWordbooks().find(isNamed) ?? (await run(context, () => getPersonalWordbooks())).find(isNamed)
+  return book?.id ?? name
 }
 
 const wordOf = (item: Favorite) => item.display_text || item.target_key
@@ -53,7 +60,7 @@ export const listFavorites = tool({
   title: '查询收藏',
   reads: true,
   description: '分页查询当前账号收藏；制词书直接create_wordbook(sourceRef:favorite_wordbook)，勿搬运完整词表。',
-  inputSchema: object({ wordbookId: text(100), query: text(120), offset: integer(0, 25_000), limit: integer(1, 200) }),
+  inputSchema: object({ wordbookId: idOrName('favourites'), query: text(120), offset: integer(0, 25_000), limit: integer(1, 200) }),
   accountData: true,
   async work({ wordbookId, query, offset, limit }, context) {
     const [wordbooks, kept] = await run(context, () =>
@@ -87,11 +94,11 @@ export const listFavorites = tool({
 export const manageFavoriteWordbook = tool({
   name: 'manage_favorite_wordbook',
   title: '管理收藏词本',
-  description:
-    '创建、重命名、设默认或删除收藏词本。rename/set_default/delete前必须先list_favorites获取真实wordbookId，禁止猜测ID。删除会使用原确认。',
-  inputSchema: object({ action: enumeration(['create', 'rename', 'set_default', 'delete']), wordbookId: text(100), name: text(120) }, [
-    'action',
-  ]),
+  description: '创建、重命名、设默认或删除收藏词本。删除会使用原确认。',
+  inputSchema: object(
+    { action: enumeration(['create', 'rename', 'set_default', 'delete']), wordbookId: idOrName('favourites'), name: text(120) },
+    ['action'],
+  ),
   preserveOnEdit: ({ action }) => action === 'create',
   stages: ['校验本人的词本', '执行所选操作', '读取结果'],
   accountData: true,
@@ -135,7 +142,7 @@ export const changeFavorite = tool({
   name: 'change_favorite',
   title: '修改收藏',
   description: '将指定词条加入或移出收藏词本，使用原收藏数据通道。',
-  inputSchema: object({ action: enumeration(['add', 'remove']), item: itemSchema, wordbookId: text(100) }, ['action', 'item']),
+  inputSchema: object({ action: enumeration(['add', 'remove']), item: itemSchema, wordbookId: idOrName('favourites') }, ['action', 'item']),
   stages: ['确认词条和收藏词本', '沿原收藏接口保存', '读取结果'],
   accountData: true,
   confirmation: {

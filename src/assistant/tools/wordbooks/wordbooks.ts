@@ -18,7 +18,9 @@ import { getPersonalWordbookItems, getPersonalWordbooks } from '../../../private
 import { getRichRevision } from '../../../private_library/rich-documents.ts'
 import { canCorrectUserWordbookItem, takeOverCorrection } from '../../../study/reports/correction.ts'
 import { deleteBook } from '../../../sync/wordbook-removal.ts'
-import { boolean, integer, object, text } from '../schema.ts'
+import { normalize } from '../keys.ts'
+import { finders } from '../names.ts'
+import { boolean, idOrName, integer, object, text } from '../schema.ts'
 import { refreshWordbooks } from '../teaching/assignments.ts'
 import { DONE, pageOf, paging, run, type ToolContext, type ToolResult, tool, unread, visibleTitle } from '../tool.ts'
 
@@ -42,10 +44,15 @@ interface Found {
 
 /** The book that somebody means by an id, a code or a name. */
 export async function resolveWordbook(context: ToolContext, wanted: string): Promise<Found> {
-  const own = (await catalog(context)).find(book => [book.id, book.current_revision_id, book.revision?.id].includes(wanted))
+  const books = await catalog(context)
+  const called = books.filter(({ title }) => normalize(title) === normalize(wanted))
+  const own =
+    books.find(book => [book.id, book.current_revision_id, book.revision?.id].includes(wanted)) ??
+    // Two of the same name are told apart by their ids alone.
+    (called.every(({ id }) => id === called[0].id) ? called[0] : undefined)
   if (own) {
     // Students have the revision that they were given, not the newest one.
-    const revisionId = own.id === wanted ? own.assignment?.revision_id : wanted
+    const revisionId = [own.current_revision_id, own.revision?.id].includes(wanted) ? wanted : own.assignment?.revision_id
     return { kind: 'user', book: own, id: own.id, ...(revisionId && { revisionId }) }
   }
   const named = (kind: Found['kind'], books: readonly NonNullable<Found['book']>[]): Found | null => {
@@ -65,6 +72,8 @@ export async function resolveWordbook(context: ToolContext, wanted: string): Pro
   // The backend decides whether it may be read.
   return { kind: 'user', book: null, id: wanted }
 }
+
+finders.wordbook = async (context, name) => (await resolveWordbook(context, name)).id
 
 /** It may not exist, or belong to somebody else. */
 export const wordbookDenied = () =>
@@ -139,7 +148,7 @@ export const getWordbook = tool({
   description:
     '分页读取词书真实词条，默认20条、最多50条；完整模式同时返回同一页的完整词条资料。按nextOffset继续直至hasMore=false，不能把当前页宣称为整本。服务端决定权限。',
   inputSchema: object(
-    { wordbookId: text(100), revisionId: text(100), complete: boolean, offset: integer(0, 25_000), limit: integer(1, 50) },
+    { wordbookId: idOrName('wordbook'), revisionId: text(100), complete: boolean, offset: integer(0, 25_000), limit: integer(1, 50) },
     ['wordbookId'],
   ),
   accountData: true,
@@ -222,7 +231,7 @@ export const archiveWordbook = tool({
   name: 'archive_wordbook',
   title: '归档词书',
   description: '归档或恢复当前账号有权管理的词书。',
-  inputSchema: object({ wordbookId: text(100), archived: boolean }, ['wordbookId', 'archived']),
+  inputSchema: object({ wordbookId: idOrName('wordbook'), archived: boolean }, ['wordbookId', 'archived']),
   accountData: true,
   confirmation: {
     when: ({ archived }) => archived,
@@ -243,7 +252,7 @@ export const deleteWordbook = tool({
   name: 'delete_wordbook',
   title: '删除词书',
   description: '删除个人自建词书及其私人资料，沿用原确认。',
-  inputSchema: object({ wordbookId: text(100) }, ['wordbookId']),
+  inputSchema: object({ wordbookId: idOrName('wordbook') }, ['wordbookId']),
   accountData: true,
   confirmation: {
     subject: ({ wordbookId }, context) => titleOf(context, wordbookId),
