@@ -15,7 +15,7 @@ import { BOOKS, bookArrived, currentBook, currentBookCode, hasActiveUserWordbook
 import { readDailyRecord } from '../learning/daily-record.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { takeUpBook } from '../library/book.ts'
-import { planDay } from './plan/today.ts'
+import { newToday, planDay } from './plan/today.ts'
 
 /** What a teacher has set the learner: so many new words of an official book on every study day. */
 
@@ -108,9 +108,10 @@ export async function refreshTaskContext(found: FoundTask, catalogue?: Promise<u
   }
 }
 
-/** A student who has chosen no book yet begins with the word book that the teacher gave last. */
+/** A student who has never chosen a book gets what the teacher gives. A book that was finished just now stays for the day. */
 async function openGivenBook() {
-  if (!state.settings.changedAt.selectedBookCode) await (await openRoom('library')).openGivenWordbook()
+  if (state.settings.changedAt.selectedBookCode || (hasActiveUserWordbookStudy() && newToday().length > 0)) return
+  await (await openRoom('library')).openGivenWordbook()
 }
 
 /** Reads the task anew. Whatever is pressed afterwards follows it; pages show it as soon as its book is there. */

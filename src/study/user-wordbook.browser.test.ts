@@ -13,9 +13,10 @@ import { openTestPage } from '../core/page.fixture.ts'
 import type { Route } from '../core/routes.ts'
 import { SETTING_NAMES } from '../core/settings/table.ts'
 import { type AppStudySession, type CloudProfile, clearAccountState, state } from '../core/state.ts'
+import { completeInitialLearning, normalizeProgress } from '../engine/progress.ts'
 import { createSession } from '../engine/session.ts'
 import { currentBookCode, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
-import { setProgress } from '../learning/progress.ts'
+import { progressStateKey, setProgress } from '../learning/progress.ts'
 import { followBook, loadLibrary, selectStudyBook, updateLibrary } from '../library/book.ts'
 import { hydrateLibraryFromCache } from '../library/official/device-copy.ts'
 import { activateUserWordbookStudy } from '../library/own/opened-wordbook.ts'
@@ -245,7 +246,7 @@ test('a student goes on with the version of a word book that the teacher gives i
   expect([words(), state.library.activeUserAssignment?.id]).toEqual([['zyx', 'tsr'], given.id])
 })
 
-test('every device goes on with the book that was opened last, and a student who has chosen none begins with what the teacher gave', async () => {
+test('every device goes on with the book that was opened last, and a student who has never chosen one gets what the teacher gives', async () => {
   const student = await makeAccount('student')
   await teach(teacher, student)
   const give = async (title: string) => {
@@ -254,7 +255,8 @@ test('every device goes on with the book that was opened last, and a student who
     const [{ id }] = await books.assignTeacherWordbook({ revisionId, studentIds: [student.id], startDate: '2020-01-01' })
     return id
   }
-  const [first, last] = [await give('第一课'), await give('第二课')]
+  const first = await give('第一课')
+  await give('第二课')
   const devices = [0, 1].map(() => {
     signIn(student)
     const { library, settings } = state
@@ -271,9 +273,14 @@ test('every device goes on with the book that was opened last, and a student who
   }
   const [phone, computer] = devices
   expect([await turnTo(phone), await turnTo(computer)]).toEqual(['第二课', '第二课'])
+  const next = await give('第三课')
+  signIn(student)
+  expect(await turnTo(phone)).toBe('第二课')
+  for (const item of WORDS) setProgress(progressStateKey(item), completeInitialLearning(normalizeProgress({ ...item, firstStudied: 1 }), 1))
+  expect([await turnTo(phone), await turnTo(computer)], 'after the last one is finished').toEqual(['第三课', '第三课'])
   const given = (await books.getUserWordbooks('assigned')).find(({ assignment }) => assignment?.id === first)!
   await activateUserWordbookStudy(given)
-  expect([await turnTo(computer), await turnTo(phone, 'study'), await turnTo(phone)]).toEqual(['第一课', '第二课', '第一课'])
+  expect([await turnTo(computer), await turnTo(phone, 'study'), await turnTo(phone)]).toEqual(['第一课', '第三课', '第一课'])
 
   // A phrase book is for one device alone.
   await selectStudyBook('phrase', 'phrase_cet4_core')
@@ -283,9 +290,9 @@ test('every device goes on with the book that was opened last, and a student who
   await turnTo(computer)
   await turnTo(phone)
   expect([currentBookCode(), state.library.contentType]).toEqual(['phrase_cet4_core', 'phrase'])
-  await activateUserWordbookStudy((await books.getUserWordbooks('assigned')).find(({ assignment }) => assignment?.id === last)!)
+  await activateUserWordbookStudy((await books.getUserWordbooks('assigned')).find(({ assignment }) => assignment?.id === next)!)
   await turnTo(phone)
-  expect(await turnTo(computer)).toBe('第二课')
+  expect(await turnTo(computer)).toBe('第三课')
   await selectStudyBook('word', 'cet4')
   await turnTo(computer)
   await turnTo(phone)

@@ -5,6 +5,7 @@ import { changeSettings } from '../../core/settings/settings.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { change } from '../../engine/change.ts'
+import { timestampOf } from '../../engine/study-day.ts'
 import { wordbookAssignmentState } from '../../learning/assignment.ts'
 import { clearActiveUserWordbookStudy, hasActiveUserWordbookStudy, wordbookKey } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
@@ -15,7 +16,7 @@ import { loadRevision } from './wordbook-items.ts'
 
 /**
  * Which of the users' word books is in study. Every device goes on with the word book that was opened last, on whichever it was; who has
- * opened none yet begins with what the teacher gave last.
+ * never chosen one gets what the teacher gives.
  */
 
 /** Why a book can't be studied now; empty when it can. */
@@ -92,11 +93,11 @@ export async function followOpenedWordbook(): Promise<void> {
   saveState()
 }
 
-/** For a student who has chosen no book. */
+/** Opens what the teacher gave last, unless another one was opened since. */
 export async function openGivenWordbook(): Promise<void> {
-  const isFree = () => !hasActiveUserWordbookStudy() && !state.settings.changedAt.selectedBookCode && state.route !== 'study'
-  if (!isFree()) return
-  // Given last, first.
+  const { wordbookInStudy: key, changedAt } = state.settings
+  const openedAt = key ? (changedAt.wordbookInStudy ?? 0) : 0
   const given = (await getUserWordbooks('assigned')).find(({ assignment }) => wordbookAssignmentState(assignment).taskActive)
-  if (given) await activateUserWordbookStudy(given, isFree)
+  if (!given || timestampOf(given.assignment?.created_at) <= openedAt) return
+  await activateUserWordbookStudy(given, () => state.settings.wordbookInStudy === key && state.route !== 'study')
 }
