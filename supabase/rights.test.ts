@@ -425,6 +425,8 @@ test('no procedure works long on a large argument', async () => {
   const accents = '\u0345\u0301\u0323\u0334'.replace(/./g, sign => sign.repeat(70))
   const p_items = Array.from({ length: 5000 }, (_, n) => ({ input_text: `${n}${accents}` }))
   await measure('create_member_personal_wordbook', { p_request: { p_request_id: 'accents', p_title: 'Accents', p_items } })
+  const signs = Array.from({ length: 1_000_000 }, (_, i) => String.fromCharCode(0x4e00 + ((i * 7919) % 20_000))).join('')
+  await measure('preview_user_vocabulary_matches', { p_items: JSON.stringify([{ input_text: 'apples', meaning_zh: signs }]) })
   expect(slow).toEqual([])
 })
 

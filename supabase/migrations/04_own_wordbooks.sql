@@ -279,7 +279,7 @@ begin
   return (
     with items as (
       select ordinality, item ->> 'input_text' as input_text, private.vocabulary_text(item ->> 'input_text') as text,
-        nullif(regexp_replace(item ->> 'meaning_zh', '[^\u4e00-\u9fff]|[的地得了使人在不一上下以为者物事某被把和与或中]', '', 'g'), '') as signs
+        nullif(regexp_replace(left(item ->> 'meaning_zh', 100), '[^\u4e00-\u9fff]|[的地得了使人在不一上下以为者物事某被把和与或中]', '', 'g'), '') as signs
       from jsonb_array_elements(p_items) with ordinality as given (item, ordinality)
     ), matches as (
       select text, jsonb_agg(jsonb_build_object('matched_word_id', word_id, 'matched_phrase_id', phrase_id, 'match_status', match_status,
