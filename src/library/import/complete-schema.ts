@@ -42,13 +42,16 @@ export function completeVocabularyJsonSchema({ generated = false, maxItems, enve
     chapter: text(LIMITS.place),
     paragraph: text(LIMITS.place),
   }
-  const provenance: Record<string, JsonSchema> = {
-    origin: choice('material', 'ai'),
-    source: { type: ['object', 'null'], properties: { file, page, chapter, paragraph }, additionalProperties: false },
-    annotation_origin: choice('ai'),
-    translation_origin: choice('ai'),
-    review_status: choice('pending'),
-  }
+  // Who writes one of several documents is told to leave these out.
+  const provenance: Record<string, JsonSchema> = envelope
+    ? {}
+    : {
+        origin: choice('material', 'ai'),
+        source: { type: ['object', 'null'], properties: { file, page, chapter, paragraph }, additionalProperties: false },
+        annotation_origin: choice('ai'),
+        translation_origin: choice('ai'),
+        review_status: choice('pending'),
+      }
   /** A record whose own fields an AI has to give, all of them. */
   const described = (own: Record<string, JsonSchema>, required: string[]) =>
     record({ ...own, ...provenance }, generated ? Object.keys(own) : required)

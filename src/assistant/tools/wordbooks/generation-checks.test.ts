@@ -25,6 +25,7 @@ test('an answer is judged entry by entry', () => {
     invalid: [1],
     issues: [{ path: 'entries[1].senses[0].meaning_zh' }],
   })
+  expect(assess({ entries: [{ ...brief, lexical_type: 'verb' }] }, asked).issues).toEqual([])
   expect(assess({ entries: [brief] }, asked)).toMatchObject({ issues: [], answer: { title: '动词', exhausted: false } })
   expect(assess({ entries: [] }, asked).answer?.exhausted).toBe(true)
   expect(assess('Sorry', asked).issues).toMatchObject([{ path: '', message: '返回内容不是有效JSON' }])

@@ -25,6 +25,15 @@ export const batchSchema = (quantity: number) =>
 
 const issue = (path: string, message: string): Issue => ({ lineNumber: 0, entryNumber: 0, path, message, source: '' })
 
+const TYPES: unknown[] = ['word', 'phrase']
+
+/** A “noun” is a word: which of the two it is, the headword says. */
+function withKnownType(entry: unknown): unknown {
+  if (!isRecord(entry) || TYPES.includes(entry.lexical_type)) return entry
+  const { lexical_type, ...rest } = entry
+  return rest
+}
+
 /**
  * Judges each entry of an answer alone: one that is wrong costs no other. What we know ourselves, such as the book's title, and fields that are
  * left out because they are empty, are no reason to ask again.
@@ -38,7 +47,7 @@ export function assess(raw: unknown, { title, quantity }: { title: string; quant
   })
   if (!isRecord(raw)) return none('返回内容不是有效JSON')
   if (!Array.isArray(raw.entries)) return none('缺少entries', raw)
-  const entries = raw.entries.slice(0, quantity)
+  const entries = raw.entries.slice(0, quantity).map(withKnownType)
   // More than was asked for is left for the next batch. Who has nothing to write has written all.
   const exhausted = entries.length === raw.entries.length && (raw.exhausted === true || !entries.length)
   const answer = { schema: COMPLETE_VOCABULARY_SCHEMA, title, entries, exhausted }
