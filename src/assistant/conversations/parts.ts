@@ -75,6 +75,8 @@ export interface CallReceipt {
 }
 
 export interface DirectCall {
+  /** `direct` for a command of the user's. */
+  id?: string
   name: string
   arguments: Record<string, unknown>
   completionMessage?: string

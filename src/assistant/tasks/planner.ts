@@ -4,6 +4,7 @@ import { clone } from '../../engine/clone.ts'
 import { isRecord } from '../../engine/loose.ts'
 import { checkpoint } from '../conversations/checkpoints.ts'
 import { assertRunning, publish } from '../conversations/in-memory.ts'
+import type { DirectCall } from '../conversations/parts.ts'
 import { acceptPlan, beginPlan, countUselessPlan, settlePlan, type TaskRun, tellPlanner, workOn } from '../conversations/run.ts'
 import { getAppContext } from '../tools/application/features.ts'
 import { object, safeData } from '../tools/schema.ts'
@@ -97,17 +98,28 @@ const LOST = '上个规划响应未收到，没有据此执行任何工具。根
 
 const UNUSABLE = '上一个答复不能用，没有据此执行任何工具。请重新给出下一步，只输出要求的JSON对象。'
 
-/** A command that the instruction states so plainly that no model has to be asked. */
+/** The call that has asked, with the offered answer that was pressed. Where it was all that was to be done, there is nothing more to plan. */
+function answeredCall({ chat, messages, receipts, userTurn }: TaskRun): DirectCall | null {
+  if (!chat.findLast(({ role }) => role === 'user')?.chosen) return null
+  const call = [...receipts.values()].findLast(call => call.status === 'waiting' && call.userTurn === userTurn)
+  const proposal = messages.findLast(({ callIds }) => callIds?.includes(call?.id ?? ''))
+  const field = call?.result?.fills
+  if (!field || proposal?.callIds?.length !== 1 || !JSON.parse(proposal.content).completeAfterTools) return null
+  return { id: 'answered', name: call.name, arguments: { ...call.arguments, [field]: messages.at(-1)!.content } }
+}
+
+/** What the user has said so plainly that no model has to be asked. */
 function directPlan(run: TaskRun) {
   const last = run.messages.at(-1)
-  const command = (last?.role === 'user' && !last.receipt && directCommand(last.content)) || harderGrammarCommand(run)
+  const isSaid = last?.role === 'user' && !last.receipt
+  const command = (isSaid && (answeredCall(run) ?? directCommand(last.content))) || harderGrammarCommand(run)
   return command && definitions(run).some(({ name }) => name === command.name) ? command : null
 }
 
 async function answerOf(run: TaskRun): Promise<AssistantStepAnswer> {
   if (run.directPlan) {
-    const { name, arguments: args } = run.directPlan
-    const toolCalls = [{ id: 'direct', name, arguments: clone(args) }]
+    const { id = 'direct', name, arguments: args } = run.directPlan
+    const toolCalls = [{ id, name, arguments: clone(args) }]
     return { message: '', toolCalls, done: false, requiresAction: true, completeAfterTools: true }
   }
   const input: AssistantStepInput = {

@@ -14,7 +14,9 @@ import { extractMaterial, getArticle, importArticle } from '../tools/articles/ar
 import { confirm } from '../tools/confirm.ts'
 import { assistantOf, newCall } from '../tools/context.fixture.ts'
 import { calendarDay } from '../tools/keys.ts'
+import { exportDictation } from '../tools/studying/dictation-export.ts'
 import { startPractice } from '../tools/studying/practice.ts'
+import { question } from '../tools/tool.ts'
 import { createWordbook } from '../tools/wordbooks/create-wordbook.ts'
 import { cancel, resume, submit } from './tasks.ts'
 
@@ -135,6 +137,21 @@ it('shows what was done in lines of its own, and words without them as such', as
   // Whoever asked gets the answer.
   plan(call('list_notes'), told)
   expect(await submit('美食吧')).toMatchObject({ status: 'completed', steps: [{ name: 'list_notes' }] })
+})
+
+it('goes on with the offered answer that was pressed, without asking the planner again', async () => {
+  const options = [{ label: '中译英', value: 'zh_to_en' }]
+  const work = vi.spyOn(exportDictation, 'work').mockImplementation(async ({ direction }) => {
+    return direction ? { exported: true, summary: '已导出“默写”' } : question('英译中还是中译英？', options, 'direction')
+  })
+  plan({ ...call('export_dictation', { scope: 'weak' }), completeAfterTools: true })
+  expect(await submit('把薄弱词导出默写')).toMatchObject({ status: 'waiting', choices: options })
+  expect(await submit('zh_to_en')).toMatchObject({
+    status: 'completed',
+    messages: [{}, {}, { content: '中译英' }, { receipt: true, content: '已导出“默写”' }],
+  })
+  expect(work).toHaveBeenLastCalledWith({ scope: 'weak', direction: 'zh_to_en' }, expect.anything())
+  expect(ai.assistantStep).toHaveBeenCalledTimes(1)
 })
 
 it('asks before one instruction uses up the day, and nothing is paid until the user has answered', async () => {

@@ -76,6 +76,8 @@ export interface ToolResult {
   waitingForUser?: boolean
   question?: string
   options?: readonly Choice[]
+  /** The argument that the chosen one gives: the same call then goes on with it. */
+  fills?: string
   summary?: string
   message?: string
   /** Shown in the chat as it stands. `answers` are those to the exercises in it: the model gets them, the user doesn't see them. */
@@ -112,11 +114,12 @@ export const isWaiting = (result: ToolResult) =>
   WAITING.includes(result.status ?? '')
 
 /** A result that puts a question to the user. */
-export const question = (text: string, options?: readonly Choice[]): ToolResult => ({
+export const question = (text: string, options?: readonly Choice[], fills?: string): ToolResult => ({
   status: 'needs_input',
   requiresInput: true,
   question: text,
   ...(options && { options }),
+  ...(fills && { fills }),
 })
 
 /** Of a write that was found again where it belongs. */
@@ -259,7 +262,9 @@ async function unconfirmed<Args extends object>(
   const details = { ...args, title: name, name }
   const summary = loses ? `${loses}“${shortened(name)}”` : shortened(name)
   if (await run(context, () => confirm(name, context, loses))) return { summary }
-  return { asked: { ...question(`没有执行：${summary}。回复“确认”可以继续`), requiresConfirmation: true, action, details } }
+  const asked = { ...question(`没有执行：${summary}。回复“确认”可以继续`), requiresConfirmation: true }
+  // The model has the arguments in its own call.
+  return { asked: { ...asked, action, details, modelResult: asked } }
 }
 
 // The frame

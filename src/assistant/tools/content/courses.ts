@@ -186,7 +186,7 @@ export async function readCourse(kind: CourseKind, args: CourseArguments): Promi
         label: [stageLabel(item.stage), item.title].filter(Boolean).join(' · '),
         value: item.id,
       }))
-      return { kind, scope: asked.scope, ...question('找到多个知识点，请选择需要的课程。', options), candidates: found.map(metaOf) }
+      return { kind, scope: asked.scope, ...question('找到多个知识点，请选择需要的课程。', options, 'id'), candidates: found.map(metaOf) }
     }
   }
   if (!found.length) {

@@ -78,10 +78,14 @@ async function exportPaper(given: DictationArguments, context: ToolContext): Pro
   const printType =
     args.direction ?? (rememberedDictationDirection(userId) || (format === 'csv' ? currentDictationDraft().direction : null))
   if (!printType) {
-    return question('请问这份默写卷需要英译中还是中译英？（如果希望以后默认某一种，也可以直接告诉我“记住默认英译中/中译英”）', [
-      { label: '英译中（给英文写中文）', value: 'en_to_zh' },
-      { label: '中译英（给中文写英文）', value: 'zh_to_en' },
-    ])
+    return question(
+      '请问这份默写卷需要英译中还是中译英？（如果希望以后默认某一种，也可以直接告诉我“记住默认英译中/中译英”）',
+      [
+        { label: '英译中（给英文写中文）', value: 'en_to_zh' },
+        { label: '中译英（给中文写英文）', value: 'zh_to_en' },
+      ],
+      'direction',
+    )
   }
 
   const outputMode = isList(printType) || format === 'csv' ? 'offline' : (args.outputMode ?? 'online')
@@ -158,6 +162,7 @@ async function namedBook(
   return question(
     candidates.length > 0 ? '请选择要导出的词书。' : '没有找到对应词书，请提供准确名称。',
     candidates.map(({ id, label }) => ({ label, value: id })),
+    'wordbookId',
   )
 }
 
