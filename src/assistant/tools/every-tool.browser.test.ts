@@ -88,7 +88,7 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
   const teacher = await makeAccount('teacher')
   const student = await makeAccount('student', { displayName: '小雨', teacher })
   assistantOf(teacher, 'teacher')
-  const pairs = (await call('prepare_wordbook', { title: '第一课', pairs: 'achieve 实现' })).draftId
+  const pairs = (await call('prepare_wordbook', { title: '第一课', pairs: 'zebra 斑马' })).draftId
   const { wordbookId, revisionId } = await call('save_wordbook', { draftId: pairs })
   const { assignments } = await call('assign_wordbook', { revisionId, studentQuery: '小雨' })
   const [{ id: assignmentId }] = assignments as { id: string }[]
@@ -107,11 +107,17 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
     ['get_learning_data', { studentId: '小雨' }, { modelResult: { words: { studied: 2 } } }],
   ])
   assistantOf(student, 'student')
-  await expectAll([['get_wordbook', { wordbookId }, found({ word: 'achieve' })]])
+  await expectAll([['get_wordbook', { wordbookId }, found({ word: 'zebra' })]])
   assistantOf(teacher, 'teacher')
-  await expectAll([['cancel_wordbook_assignment', { assignmentId }, { verified: true }]])
+  // The newer version comes beside the one that was given.
+  const newer = { wordbookQuery: '第一课', assignment: { studentQuery: '小雨', dailyNewWords: 6 } }
+  const told = { stillActive: [{ assignmentId }], summary: expect.stringMatching(/每天6个；之前布置的旧版还在进行/) }
+  await expectAll([
+    ['assign_existing_wordbook', newer, told],
+    ['cancel_wordbook_assignment', { assignmentId }, { verified: true }],
+  ])
   assistantOf(student, 'student')
-  await expectAll([['list_wordbooks', {}, { wordbooks: [] }]])
+  await expectAll([['get_wordbook', { wordbookId }, { modelResult: { items: [{ word: 'zebra' }, { word: 'accept' }] } }]])
 })
 
 it('serves an administrator', async () => {

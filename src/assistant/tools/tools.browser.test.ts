@@ -262,7 +262,7 @@ it('keeps favourites and their books, and deletes a book only after a yes', asyn
   // A sheet that asks calls the word what it is, whatever the model calls it.
   const removed = { action: 'remove', item: { ...shown, word: 'banana' }, wordbookId }
   expect(await changeFavorite.execute(removed, newCall({ said: ['apple 要从收藏里删掉吗？'] }))).toMatchObject({
-    details: { name: '将“apple”移出收藏' },
+    details: { name: '将“apple”移出“旅行”' },
   })
   expect(await changeFavorite.execute(removed, newCall({ said: ['把 Apple 从收藏里删掉'] }))).toMatchObject({
     favorite: false,

@@ -13,10 +13,13 @@ import { articlesOf, goneSince, savedArticle, unusable, written } from './own-ar
 
 /** Stories around given words, stored among the learner's own articles. */
 
+/** Also what it is to be like: “要搞笑的” has no other way to the model. */
+export const storyLevel = described(text(60), '难度，也可加题材和语气，如：高中，搞笑')
+
 const inputSchema = object(
   {
     words: strings,
-    level: text(60),
+    level: storyLevel,
     meaningHints: list(described(freeObject, '{word,meaning}')),
     /** False: they are only shown. */
     save: boolean,
@@ -32,7 +35,7 @@ const GROUP = 60
 const LONGEST_TITLE = 80
 
 const PROMPT =
-  '根据目标词写一篇自然连贯的英语记忆故事，并给出完整中文译文。仅返回 JSON {"title":"标题","content":"英文正文","translation":"中文译文"}。目标词尽量采用指定中文义，语言难度遵从level，避免把词硬塞成清单。'
+  '根据目标词写一篇自然连贯的英语记忆故事，并给出完整中文译文。仅返回 JSON {"title":"标题","content":"英文正文","translation":"中文译文"}。目标词尽量采用指定中文义，难度、题材和语气遵从level，避免把词硬塞成清单。'
 
 const storyText = (value: unknown) => (typeof value === 'string' ? importedLines(value).trim() : '')
 

@@ -10,7 +10,7 @@ import { requireRole, type ToolContext, type ToolResult, tool, unread } from '..
 import { askUser, fixedWorkflow, unconfirmed, type Workflow } from '../workflow.ts'
 import { getArticle } from './articles.ts'
 import { sourceLength, translationLength } from './own-articles.ts'
-import { generateMemoryStory } from './stories.ts'
+import { generateMemoryStory, storyLevel } from './stories.ts'
 
 /** A story of what somebody has learned. */
 
@@ -20,7 +20,7 @@ const storySchema = object(
     studentId: idOrName('student'),
     studentQuery: text(200),
     quantity: integer(3, 500),
-    level: text(60),
+    level: storyLevel,
     title: text(80),
   },
   ['scope'],

@@ -96,11 +96,11 @@ function planned(wanted: Plan, count: number) {
 /** How a task ends, behind what it is. */
 export const endText = (dueDate: unknown) => (dueDate ? `，${dueDate}截止` : '')
 
-/** The students' rows that say what was asked for. A book can have been given before: older rows stand beside them. */
-async function standing(context: ToolContext, request: AssignmentRequest): Promise<TeacherWordbookAssignment[]> {
+/** The students' rows that say what was asked for. A book can have been given before: older rows stand beside them, and its older versions go on. */
+async function standing(context: ToolContext, request: AssignmentRequest) {
   const { wordbooks } = await run(context, getTeacherContentDashboard)
   const rows = wordbooks.flatMap(({ assignments }) => assignments)
-  return request.studentIds.flatMap(
+  const given = request.studentIds.flatMap(
     student =>
       rows.find(
         row =>
@@ -112,6 +112,10 @@ async function standing(context: ToolContext, request: AssignmentRequest): Promi
           row.due_date === request.dueDate,
       ) ?? [],
   )
+  const book = wordbooks.find(({ assignments }) => assignments.some(row => given.includes(row)))
+  const isOlder = (row: TeacherWordbookAssignment) =>
+    row.status === 'active' && row.revision_id !== request.revisionId && request.studentIds.includes(row.student_id)
+  return { given, older: book?.assignments.filter(isOlder) ?? [] }
 }
 
 export const assignWordbook = tool({
@@ -156,7 +160,7 @@ export const assignWordbook = tool({
     }
     if (!known) await run(context, () => put(key, { request }))
     await run(context, () => assignTeacherWordbook(request))
-    const assignments = await standing(context, request)
+    const { given: assignments, older } = await standing(context, request)
     const { revisionId, studentIds, startDate, dueDate, dailyNewWords } = request
     if (assignments.length < studentIds.length) {
       const details = { revisionId, studentIds }
@@ -174,7 +178,8 @@ export const assignWordbook = tool({
       startDate,
       dueDate,
       assignments,
-      summary: `已将《${title}》布置给${names}，每天${dailyNewWords}个${endText(dueDate)}`,
+      ...(older.length > 0 && { stillActive: older.map(({ id, student_name }) => ({ assignmentId: id, student: student_name })) }),
+      summary: `已将《${title}》布置给${names}，每天${dailyNewWords}个${endText(dueDate)}${older.length ? '；之前布置的旧版还在进行，需要的话可以取消' : ''}`,
     }
     await run(context, () => put(key, { request, result }))
     await refreshWordbooks(context)

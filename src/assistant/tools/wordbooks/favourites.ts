@@ -147,9 +147,10 @@ export const changeFavorite = tool({
   accountData: true,
   confirmation: {
     when: ({ action }) => action === 'remove',
-    async subject({ item }, context) {
+    async subject({ item, wordbookId }, context) {
       const word = await keptName(context, await givenItem(context, item))
-      return wantsItGone(word, context.said) ? null : `将“${word}”移出收藏`
+      const book = personalWordbooks().find(({ id }) => id === wordbookId)
+      return wantsItGone(word, context.said) ? null : `将“${word}”移出${book ? `“${book.name}”` : '收藏'}`
     },
     otherwise: '移出收藏',
   },
