@@ -287,5 +287,5 @@ export async function compareStudentPage(desk: Device, student: Student) {
   compare(`${student.name}'s words of the official book`, begun, count)
   const { fresh, reviewed } = dayOf(student, today)
   const task = numbers(await page.getByText(/^全部词书：新词 \d+\/\d+ · 复习/).textContent())
-  compare(`${student.name}'s task today`, task.slice(0, 3), [fresh.size, Math.max(5, fresh.size), reviewed])
+  compare(`${student.name}'s task today`, task.slice(0, 3), [fresh.size, 5, reviewed])
 }
