@@ -35,11 +35,9 @@ it('tells why something waits; a change made while the last one was on its way k
   expect(whyUnsent()).toBeNull()
 })
 
-it('knows when another page has given an answer again, on top of what other devices have learned', () => {
-  const answer = { event_id: 'a', _state_clock: 5, _built_on: true } as LearningEvent
-  addAnswer(answer)
-  takeAnswers([{ event_id: 'a', _state_clock: 9 } as LearningEvent], new Set())
-  expect(answer).toMatchObject({ _state_clock: 9, _built_on: undefined })
-  takeAnswers([{ event_id: 'a', _state_clock: 5 } as LearningEvent], new Set())
-  expect(unsentAnswer('a')?._state_clock).toBe(9)
+it('knows when another page has given the answer on a user entry again, on top of what other devices have learned', () => {
+  const answer = (at: number) => ({ event_id: 'a', _progress_snapshot: { updatedAt: at } }) as LearningEvent
+  addAnswer(answer(5))
+  for (const at of [9, 5]) takeAnswers([answer(at)], new Set())
+  expect(unsentAnswer('a')?._progress_snapshot?.updatedAt).toBe(9)
 })

@@ -1,4 +1,5 @@
 import { change } from '../engine/change.ts'
+import { localProgressStateClock } from '../engine/progress.ts'
 import type { LearningEvent, StatusEvent } from '../engine/types.ts'
 import { features } from './features.ts'
 import { openRoom } from './rooms.ts'
@@ -87,9 +88,9 @@ export function takeAnswers(taken: readonly LearningEvent[], sent: ReadonlySet<s
   for (const event of taken) {
     const own = known.get(event.event_id)
     // Given again there, on top of what other devices have learned.
-    if (own && (event._state_clock ?? 0) > (own._state_clock ?? 0)) {
-      const { _state_clock, _built_on, _progress_snapshot, _previous_progress } = event
-      change(own, { _state_clock, _built_on, _progress_snapshot, _previous_progress })
+    const { _progress_snapshot, _previous_progress } = event
+    if (own && localProgressStateClock(_progress_snapshot) > localProgressStateClock(own._progress_snapshot)) {
+      change(own, { _progress_snapshot, _previous_progress })
     }
   }
   state.pendingSync.learningEvents.push(...taken.filter(({ event_id }) => !known.has(event_id) && !sent.has(event_id)))

@@ -81,7 +81,7 @@ export interface ProgressEntry extends UserWordbookSource {
   updatedAt?: Time
   /** The clock of the entry's last change, by the device that made it. */
   clientStateUpdatedAt?: Time
-  /** The clocks of the last states before it, on any device: they tell what the entry knows. */
+  /** The clocks of the last states before it, on any device, and of answers that were given again: they tell what the entry knows. */
   stateClocks?: number[] | null
   /** When the backend last wrote its row. */
   serverUpdatedAt?: Time
@@ -271,7 +271,7 @@ export interface LearningEvent {
   error_type?: string | null
   source_user_wordbook_id?: string | null
   source_revision_id?: string | null
-  /** The clock of the item's entry after the answer. */
+  /** The clock of the state that the answer made when it was given. Entries that know the answer name it by this, so it never changes. */
   _state_clock?: number
   /** The backend has progress that was built on the answer, though maybe not the answer itself. */
   _built_on?: boolean

@@ -1,8 +1,8 @@
-import { moveMark } from '../core/outbox.ts'
+import { markUnsent, moveMark } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { keyOf, privateWordbookSourceFromProgress } from '../engine/items.ts'
 import { textOf } from '../engine/loose.ts'
-import { deriveMasteryStage, identityFields } from '../engine/progress.ts'
+import { deriveMasteryStage, identityFields, localProgressStateClock } from '../engine/progress.ts'
 import type { ContentType, ItemIdentity, ItemIdentityKey, MasteryStage, ProgressEntry, StudyItem } from '../engine/types.ts'
 import { WORDS } from './current-book.ts'
 import { isManualMastered } from './mastery.ts'
@@ -43,6 +43,12 @@ export function setProgress(key: string, entry: ProgressEntry | null | undefined
   if (entry) progress[key] = entry
   else delete progress[key]
   unreadProgress.add(key)
+}
+
+/** The same for what the backend has still to get. Gives its mark in the outbox, which is later than that of any state before. */
+export function changeProgress(key: string, entry: ProgressEntry): number {
+  setProgress(key, entry)
+  return markUnsent('progress', key, localProgressStateClock(entry))
 }
 
 /** What the learner has achieved with an item; also under the keys of older copies. Null when it was never studied. */

@@ -14,7 +14,7 @@ import { itemOfKey, sameItem, studyItemCacheKey } from '../engine/items.ts'
 import { meaningsConflict, synonymMeaningsConflict } from '../engine/meaning.ts'
 import type { ItemIdentityKey, StudyItem, StudyQuestion, StudyQuestionOption, StudySession } from '../engine/types.ts'
 import { isManualMastered } from '../learning/mastery.ts'
-import { progressStateKey, setProgress } from '../learning/progress.ts'
+import { changeProgress, progressStateKey } from '../learning/progress.ts'
 import { currentStudyDay, processedStudyDay, refreshStudyDayOnForeground } from '../learning/study-day.ts'
 import { enterItemStudy } from './advance.ts'
 import { type Asked, answerResult, countAnswer, feedbackOf } from './answer-result.ts'
@@ -190,12 +190,11 @@ async function store(asked: Asked, owner: string, now: number): Promise<Stored> 
   const feedback = feedbackOf(asked, event.event_id)
   const after: AnswerTrace = { progress: result.progress, event, daily: before.daily, progressMark: 0, dailyMark: 0 }
   try {
-    setProgress(progressKey, result.progress)
+    after.progressMark = changeProgress(progressKey, result.progress)
     if (entry.mode === 'review') recordReviewTaskAnswer(result.session, entry, result.progress)
     countAnswer(before.record, result.dailyDelta, entry, now)
     after.daily = clone(before.record)
     after.dailyMark = markUnsent('daily', day, now)
-    after.progressMark = markUnsent('progress', progressKey, now)
     addAnswer(event)
     showAnswer(result.session, feedback)
     const committed = persistLearningTransaction(event, progressKey, result.progress, now)

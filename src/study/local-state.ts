@@ -25,6 +25,7 @@ import { durableRuntimeStateSnapshot, holdSavedCopy, saveState } from '../core/s
 import { change } from '../engine/change.ts'
 import { hasPending } from '../engine/daily-sync.ts'
 import { localProgressStateClock } from '../engine/progress.ts'
+import { takeWaitingAnswers } from '../learning/own-changes.ts'
 import { setProgress } from '../learning/progress.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { hydrateRestoredCompleteStudyContent } from './content/restored-content.ts'
@@ -83,6 +84,8 @@ async function load(ownerId: string) {
   const { state: loaded, changes } = reconcileWithStore(state, stored)
   replaceState(loaded)
   setWebLearningHydratedOwner(ownerId)
+  takeWaitingAnswers()
+  void adoptWhenQuiet(ownerId)
   applyGlobalTextScale()
   applyAppTheme()
   // The store may have brought back the day on which it was written.
@@ -144,7 +147,8 @@ onAccountSwitch(() => {
 })
 
 onOtherPageWrite(changes => {
-  if (changes.ownerId !== webLearningHydratedOwnerId) return
+  // What is written while this page reads the store may not be in what it gets.
+  if (changes.ownerId !== (webLearningHydratedOwnerId ?? loading?.ownerId)) return
   const waits = news
   news = waits ? joined(waits, changes) : changes
   if (!waits) void adoptWhenQuiet(changes.ownerId)
@@ -166,7 +170,7 @@ const joined = (a: StoreChanges, b: StoreChanges): StoreChanges => ({
 
 /** Takes in what other pages have stored: their answers, counters, marks and settings. Happens by itself in quiet moments; wait for it before sending. */
 export function adoptOtherPages(): Promise<void> {
-  if (news) {
+  if (news?.ownerId === webLearningHydratedOwnerId) {
     const changes = news
     news = null
     adopting = adopting.then(() => adopt(changes)).catch(error => console.warn('Changes of another page were not read', error))
@@ -208,6 +212,7 @@ function take(stored: StoredLearning, changes: StoreChanges) {
     if (hasPending(activity[day]) && !unsentMark('daily', day)) markUnsent('daily', day, activity[day].updatedAt)
   }
   takeAnswers(stored.outbox, new Set(changes.sent))
+  takeWaitingAnswers()
   // Whichever page has stored its record last: a day's plan is the one that was made last.
   const plans = Object.entries(activity).flatMap(([day, { plannedTarget }]) => (plannedTarget ? [[day, plannedTarget]] : []))
   Object.assign(state.dailyPlans, stored.runtime?.dailyPlans, Object.fromEntries(plans))

@@ -1,4 +1,4 @@
-import { addStatusEvent, markUnsent } from '../core/outbox.ts'
+import { addStatusEvent } from '../core/outbox.ts'
 import { toast } from '../core/page/display.ts'
 import { state } from '../core/state.ts'
 import { progressIsWhole } from '../core/store/persist.ts'
@@ -10,7 +10,7 @@ import type { ItemIdentity, LearningStatus, ProgressEntry, StudyItem } from '../
 import { currentBook, currentBookCode } from '../learning/current-book.ts'
 import { markFor, updateContentMark } from '../learning/marks.ts'
 import { isManualMastered } from '../learning/mastery.ts'
-import { progressFor, progressStateKey, setProgress, wordKeyOf } from '../learning/progress.ts'
+import { changeProgress, progressFor, progressStateKey, setProgress, wordKeyOf } from '../learning/progress.ts'
 import { storeMastery } from './commit.ts'
 import { markNaturalBookCompletion } from './screen/completion.ts'
 import { leaveMarkedItem, reconcileRetainedStudyMastery } from './session.ts'
@@ -90,7 +90,8 @@ export function toggleManualMaster(item: StudyItem | null | undefined, { desired
   const kept = marking || learned ? previous : (markFor(item)?.previousProgress ?? null)
   const changed = marking ? { ...manualMasterProgress(previous, now), ...ids } : restoredProgress(kept, ids, now)
   const entry = { ...changed, stateClocks: statesOf(previous) }
-  setProgress(key, entry)
+  if (inMark) setProgress(key, entry)
+  else changeProgress(key, entry)
   updateContentMark(
     item,
     {
@@ -100,7 +101,6 @@ export function toggleManualMaster(item: StudyItem | null | undefined, { desired
     },
     false,
   )
-  if (!inMark) markUnsent('progress', key, now)
   if (marking) {
     recordStatusEvent(item, previous?.status ?? null, 'mastered', true, now)
     leaveSessions()

@@ -61,7 +61,8 @@ async function open(): Promise<Tab> {
 
 async function answer(tab: Tab, id: string) {
   const { state, dailyRecord, setProgress, commitLearningAnswer, durableRuntimeStateSnapshot, queueAnswerWrite } = tab
-  const event = { event_id: `e-${id}`, user_id: 'ann', created_at: new Date().toISOString() } as LearningEvent
+  const asked = { word_id: id, mode: 'new', first_attempt_correct: true }
+  const event = { event_id: `e-${id}`, user_id: 'ann', created_at: new Date().toISOString(), ...asked } as LearningEvent
   const daily = dailyRecord()
   const progress = normalizeProgress({ wordId: id, updatedAt: Date.now() })
   daily.totalActions += 1
@@ -101,6 +102,37 @@ it('shows what another page of the account has learned, changed and sent', async
   await answer(two, 'd')
   const then = { words: [...all.words, 'id:d'], unsent: ['e-c', 'e-d'], answers: 4 }
   await vi.waitFor(() => expect(view(two)).toEqual(then))
+})
+
+it('hears of an answer that another page stores while this one is still taking in what it has read', async () => {
+  const [one, two] = [await open(), await open()]
+  const { prototype } = (frames[1].contentWindow as Window & typeof globalThis).IDBDatabase
+  const { transaction } = prototype
+  let goOn: (() => void) | undefined
+  vi.spyOn(prototype, 'transaction').mockImplementation(function (this: IDBDatabase, ...request) {
+    const begun = transaction.apply(this, request)
+    const set = (ended: () => void) => begun.addEventListener('complete', () => (goOn = ended))
+    if (request[1] === 'readonly' && !goOn) Object.defineProperty(begun, 'oncomplete', { set })
+    return begun
+  })
+  two.setWebLearningHydratedOwner(null)
+  const loaded = two.hydrateLocalLearningState('ann')
+  await vi.waitUntil(() => goOn)
+  const heard = new Promise(two.onOtherPageWrite)
+  await answer(one, 'a')
+  await heard
+  goOn!()
+  await loaded
+  await vi.waitFor(() => expect(view(two).answers).toBe(1))
+})
+
+it('counts what another page answers on a word that this one has just heard of from another device', async () => {
+  const [one, two] = [await open(), await open()]
+  const now = Date.now()
+  one.setProgress('id:w', normalizeProgress({ wordId: 'w', reviewCount: 5, updatedAt: now + 60_000, stateClocks: [now - 1] }))
+  await answer(two, 'w')
+  await vi.waitFor(() => expect(one.state.progress['id:w'].reviewCount).toBe(6))
+  expect(one.state.pendingSync.progress['id:w']).toBeGreaterThan(now + 60_000)
 })
 
 it('counts what another page has answered while a record of this one waits to be written', async () => {

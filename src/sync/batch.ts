@@ -7,7 +7,6 @@ import { forgetAnswers, waitingAnswers } from './answers.ts'
 import { clearDay, settleDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
 import { isDataRefusal, isHistoryRewritten } from './outbox.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
-import { storeRebuilt } from './rebuilt.ts'
 import type { SyncRun } from './run.ts'
 
 const BATCH = 100
@@ -30,7 +29,6 @@ const fits = (list: readonly unknown[]) => list.length > 0 && list.length <= BAT
  * True also says that the history is still the one that the device knows.
  */
 export async function syncWordLearningBatch(run: SyncRun): Promise<boolean> {
-  await run.after(storeRebuilt(run.ownerId))
   await run.free()
   const [keys, events, days] = [waitingKeys('progress'), waitingAnswers(), waitingKeys('daily')]
   if (days.length !== 1) return false

@@ -10,7 +10,7 @@ import { isoTime } from '../engine/progress-rows.ts'
 import { clockAfter, timestampOf } from '../engine/study-day.ts'
 import type { ContentMark, ContentType, ProgressEntry } from '../engine/types.ts'
 import { markBucket } from '../learning/marks.ts'
-import { progressKeyOf, setProgress } from '../learning/progress.ts'
+import { changeProgress, progressKeyOf, setProgress } from '../learning/progress.ts'
 import { entryAt } from './progress-rows.ts'
 
 /** A mark that tells of mastery. One that only tells of a favourite isn't sent: the private library keeps those. */
@@ -96,9 +96,10 @@ export function restoreProgress(key: string, kept: ProgressEntry) {
   const ids = { contentType, contentId, userEntryId, userWordbookId, revisionId, revisionItemId }
   const now = clockAfter(localProgressStateClock(entry))
   // The unsent answers that `kept` knows aren't given again.
-  setProgress(key, { ...restoredProgress(kept, ids, now), stateClocks: [...statesOf(kept), ...statesOf(entry)] })
+  const restored = { ...restoredProgress(kept, ids, now), stateClocks: [...statesOf(kept), ...statesOf(entry)] }
   // The mark carries the progress of a user entry.
-  if (contentType !== 'unmatched') markUnsent('progress', key, now)
+  if (contentType === 'unmatched') setProgress(key, restored)
+  else changeProgress(key, restored)
 }
 
 /** Brings the backend's marks into the record. True when any has changed. */

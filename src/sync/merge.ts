@@ -8,11 +8,10 @@ import { officialProgressFromRemote, unmatchedProgressFromRemote } from '../engi
 import { getCurrentStudyDay, stateClockAfter, studyDayStart, timestampOf } from '../engine/study-day.ts'
 import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
-import { progressKeyOf, setProgress } from '../learning/progress.ts'
+import { byItem, noteKnown, withOwnChanges } from '../learning/own-changes.ts'
+import { changeProgress, progressKeyOf, setProgress } from '../learning/progress.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
-import { byItem, noteKnown, withOwnChanges } from './own-changes.ts'
 import { entryAt, mergeMarker } from './progress-rows.ts'
-import { noteRebuilt } from './rebuilt.ts'
 
 /**
  * Brings rows of the backend into the progress map, and gives the keys of entries that are new or different now. Each state of an entry
@@ -48,7 +47,7 @@ interface Incoming {
 function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], identity = {} }: Incoming) {
   const remoteClock = remoteProgressStateClock(row)
   if (isKnown(key, row, remoteClock)) return
-  noteKnown({ clientStateUpdatedAt: remoteClock, stateClocks: row.state_clocks as number[] }, answers)
+  noteKnown(row, answers)
   if (local && follows(local, row, remoteClock)) {
     if (unsentMark('progress', key) === undefined) markUnsent('progress', key, localProgressStateClock(local))
     const states = statesOf(local)
@@ -68,12 +67,10 @@ function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], id
     const entry = isEarlier ? { ...remote, clientStateUpdatedAt: stateClockAfter(ownClock), stateClocks: statesOf(remote) } : made
     if (id && local) noteBegun(id, local, entry.firstStudied ?? 0)
     if (id && entry !== remote) noteReviewed(type, id, remote)
-    setProgress(key, entry)
-    if (entry === remote) clearMark('progress', key)
-    else {
-      markUnsent('progress', key, localProgressStateClock(entry))
-      noteRebuilt(key)
-    }
+    if (entry === remote) {
+      setProgress(key, entry)
+      clearMark('progress', key)
+    } else changeProgress(key, entry)
   }
   changed.push(key)
 }

@@ -4,13 +4,11 @@ import type { PhraseProgressRow, WordProgressRow } from '../cloud/rows.ts'
 import { clearMark, refuse, unsentMark, waitingKeys } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { storeProgressWhenIdle } from '../core/store/persist.ts'
-import { timestampOf } from '../engine/study-day.ts'
+import { byItem, noteKnown } from '../learning/own-changes.ts'
 import { adoptOtherPages } from '../study/local-state.ts'
 import { mergeRemotePhraseProgress, mergeRemoteProgress } from './merge.ts'
 import { isDataRefusal } from './outbox.ts'
-import { byItem, noteStored } from './own-changes.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
-import { storeRebuilt } from './rebuilt.ts'
 import type { SyncRun } from './run.ts'
 import { repairMissingProgressSource, type SentProgress } from './source-repair.ts'
 
@@ -52,7 +50,6 @@ async function takeStored(run: SyncRun, passedOver: readonly SentProgress[]) {
 /** True when the history was built anew on the way. */
 async function upload(run: SyncRun, keys: readonly string[]): Promise<boolean> {
   for (let repairs = 0; ; repairs++) {
-    await run.after(storeRebuilt(run.ownerId))
     await run.free()
     const sent = rowsOf(keys)
     const rows = sent.map(({ row }) => row)
@@ -66,7 +63,7 @@ async function upload(run: SyncRun, keys: readonly string[]): Promise<boolean> {
       const answers = byItem(state.pendingSync.learningEvents)
       const passedOver = sent.filter(({ key, marker, row }) => {
         if (!stored.has(idOf(row))) return true
-        noteStored(answers.get(key), timestampOf(row.client_state_updated_at))
+        noteKnown(row, answers.get(key))
         clearMark('progress', key, marker)
         return false
       })

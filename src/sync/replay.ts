@@ -7,9 +7,9 @@ import { answeredType } from '../engine/items.ts'
 import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { LearningEvent } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
-import { setProgress } from '../learning/progress.ts'
+import { answeredAt, carryProgress, giveAgain, keyOf, revisionOf } from '../learning/own-changes.ts'
+import { changeProgress } from '../learning/progress.ts'
 import { COUNTERS, countAnswer } from '../study/answer-result.ts'
-import { answeredAt, giveAgain, keyOf, noteState, revisionOf } from './own-changes.ts'
 
 // Which answers still count
 
@@ -99,9 +99,10 @@ export function replayAnswer(
   const prior = Object.hasOwn(progress, key) ? progress[key] : null
   const { entry, delta, item } = giveAgain(event, prior, former.progress[key] ?? event._progress_snapshot ?? {}, books)
   if (!applied) {
-    setProgress(key, entry)
-    noteState(event, entry, prior)
-    markUnsent('progress', key, entry.clientStateUpdatedAt)
+    changeProgress(key, entry)
+    carryProgress(event, entry, prior)
+    // What the backend once built on it is gone.
+    delete event._built_on
   }
   addAnswer(event)
 

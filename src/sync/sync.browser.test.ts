@@ -5,7 +5,7 @@ import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
 import { applyDailyIncrement } from '../cloud/learning/events.ts'
-import { learningTask } from '../cloud/rows.ts'
+import { learningTask, type WordProgressRow } from '../cloud/rows.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { features } from '../core/features.ts'
 import { noteInteraction } from '../core/idle.ts'
@@ -36,7 +36,6 @@ import { mergeRemoteDaily, settleDay, studyDailyRow, wordStages } from './daily.
 import { flushCloudSync } from './flush.ts'
 import { mergeRemoteMarks } from './marks.ts'
 import { mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
-import { noteState } from './own-changes.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
 import { mergeHistoryAtOnce } from './pull.ts'
 import { replayAnswer } from './replay.ts'
@@ -207,7 +206,9 @@ describe('progress follows from the answers of all devices', () => {
     expect(progress['id:w'].reviewCount).toBe(9)
 
     // The row went with its word book, and the answer was given again on nothing.
-    noteState(pendingSync.learningEvents[0], normalizeProgress({ wordId: 'w', reviewCount: 1, updatedAt: 20 }), null)
+    const [given] = pendingSync.learningEvents.splice(0)
+    setProgress('id:w', null)
+    replayAnswer(given, { progress: {}, activity: {} }, new Map(), false)
     mergeRemoteProgress([row(3, [30])])
     expect(progress['id:w'].reviewCount).toBe(4)
   })
@@ -256,24 +257,24 @@ describe('progress follows from the answers of all devices', () => {
     expect(await stored(account, 'user_word_progress')).toMatchObject([{ review_count: 7 }])
   })
 
-  it('keeps an answer that is given again on the device before the backend gets it: the page may be closed at any moment', async () => {
-    const { account } = await answeredHereAndElsewhere()
-    const { fetch } = globalThis
-    const sent: unknown[] = []
-    vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, options) => {
-      noteInteraction()
-      if (String(input).includes('/user_word_progress?') && options?.method === 'POST') {
-        const [{ review_count, client_state_updated_at }] = JSON.parse(String(options.body))
-        const { progress, outbox } = await hydrate(account.id)
-        sent.push(review_count)
-        const kept = [progress[`id:${words[0]}`].reviewCount, outbox[0]._state_clock ?? Date.parse(outbox[0].created_at)]
-        expect(kept).toEqual([review_count, Date.parse(client_state_updated_at)])
-      }
-      return fetch(input, options)
-    })
-    await flushCloudSync()
-    expect(sent).toEqual([1, 6])
-    expect(syncStatusLabel()).not.toBe('同步失败')
+  it('counts an answer once that was given again and has arrived, though the page has ended before it had stored any of that', () => {
+    const { pendingSync, progress } = state
+    const event = { event_id: 'e9', word_id: 'w', mode: 'review', first_attempt_correct: true, created_at: iso(9), _state_clock: 9 }
+    const begun = () => {
+      pendingSync.learningEvents = [{ ...event } as LearningEvent]
+      setProgress('id:w', normalizeProgress({ wordId: 'w', reviewCount: 1, updatedAt: 9, stateClocks: [] }))
+    }
+    begun()
+    const row = { word_id: 'w', word_key: 'w', first_studied_at: iso(1) }
+    mergeRemoteProgress([{ ...row, review_count: 5, client_state_updated_at: iso(8), state_clocks: [8] }])
+    const { review_count, state_clocks } = toCloudProgressRow('id:w') as WordProgressRow
+    expect(review_count).toBe(6)
+
+    begun()
+    const later = Date.now() + 5000
+    const clocks = { client_state_updated_at: iso(later), state_clocks: [...state_clocks!, later] }
+    mergeRemoteProgress([{ ...row, review_count: 7, ...clocks }])
+    expect(progress['id:w'].reviewCount).toBe(7)
   })
 
   it('counts a word as new on no day when it hears while sending that another device had begun it before', async () => {

@@ -4,14 +4,25 @@ import { applyAnswer } from '../engine/answer.ts'
 import { change } from '../engine/change.ts'
 import { clone } from '../engine/clone.ts'
 import { answeredType } from '../engine/items.ts'
-import { day0Passed, localProgressStateClock, looksMarked, manualMasterProgress, statesOf } from '../engine/progress.ts'
+import type { Loose } from '../engine/loose.ts'
+import {
+  day0Passed,
+  localProgressStateClock,
+  looksMarked,
+  manualMasterProgress,
+  remoteProgressStateClock,
+  statesOf,
+} from '../engine/progress.ts'
 import { createSession, makeQueueItem } from '../engine/session.ts'
 import { clockAfter, nextNaturalDay, stateClockAfter, timestampOf } from '../engine/study-day.ts'
 import type { ContentType, DailyDelta, LearningEvent, ProgressEntry, StudyQueueItem } from '../engine/types.ts'
-import { markBucket } from '../learning/marks.ts'
-import { progressKeyOf } from '../learning/progress.ts'
+import { markBucket } from './marks.ts'
+import { changeProgress, progressKeyOf } from './progress.ts'
 
-/** What an entry says follows from the answers of all devices: those that it doesn't know yet are given once more on top of it. */
+/**
+ * What an entry says follows from the answers of all devices: those that it doesn't know yet are given once more on top of it. It names
+ * what it knows: whichever of its copies is left when a page ends, each answer counts once.
+ */
 
 export const answeredAt = (event: LearningEvent) => timestampOf(event.created_at)
 export const idOf = (event: LearningEvent) => String(event.user_entry_id ?? event.phrase_id ?? event.word_id)
@@ -19,6 +30,7 @@ export const idOf = (event: LearningEvent) => String(event.user_entry_id ?? even
 export const keyOf = (event: LearningEvent) => progressKeyOf(answeredType(event), idOf(event))
 export const revisionOf = (event: LearningEvent) => event.source_revision_id || event.revision_id || null
 
+/** By this an entry names the answer. */
 const stateClockOf = (event: LearningEvent) => event._state_clock ?? answeredAt(event)
 
 /** Answers by the key of their item's entry, in the order in which they were given, also when the device's clock was put back in between. */
@@ -39,14 +51,9 @@ function unknownTo(entry: Partial<ProgressEntry> | null | undefined, answers: re
   return answers.slice(answers.findLastIndex(event => event._built_on || states.includes(stateClockOf(event))) + 1)
 }
 
-/** The backend has taken the item's state of that time: whatever it sends from now on knows the answers before. */
-export function noteStored(answers: readonly LearningEvent[] = [], clock: number) {
-  for (const event of answers) if (stateClockOf(event) <= clock) event._built_on = true
-}
-
-/** Remembers which answers the backend's entry knows: it names only its last states, and may have forgotten theirs next time. */
-export function noteKnown(entry: Partial<ProgressEntry>, answers: readonly LearningEvent[]) {
-  const unknown = unknownTo(entry, answers)
+/** Remembers which answers the backend's row knows: it names only its last states, and may have forgotten theirs next time. */
+export function noteKnown(row: Loose, answers: readonly LearningEvent[] = []) {
+  const unknown = unknownTo({ clientStateUpdatedAt: remoteProgressStateClock(row), stateClocks: row.state_clocks as number[] }, answers)
   for (const event of answers) if (!unknown.includes(event)) event._built_on = true
 }
 
@@ -107,7 +114,7 @@ export function giveAgain(
     ...(settled ? { ...prior, ...counts } : progress),
     firstStudied: Math.min(progress.firstStudied ?? at, at),
     clientStateUpdatedAt: clock,
-    stateClocks: statesOf(prior),
+    stateClocks: [...statesOf(prior), stateClockOf(event)],
     wordKey: earlier.wordKey ?? prior?.wordKey,
     phraseKey: earlier.phraseKey ?? prior?.phraseKey,
     bookId: event.book_id ?? null,
@@ -122,12 +129,34 @@ export function giveAgain(
   return { entry, delta, item }
 }
 
-/** The entry stands now: what goes with the answer tells of it. */
-export function noteState(event: LearningEvent, entry: ProgressEntry, prior: ProgressEntry | null) {
-  event._state_clock = localProgressStateClock(entry)
-  // Given again: what the backend once built on it is gone.
-  delete event._built_on
+/** The answer on a user entry carries its progress. */
+export function carryProgress(event: LearningEvent, entry: ProgressEntry, prior: ProgressEntry | null) {
   if (event.user_entry_id) change(event, { _progress_snapshot: clone(entry), _previous_progress: clone(prior ?? {}) })
+}
+
+/** The entry with the answers that wait and that it doesn't know. `own`: the item's entry as the device had it. */
+function withAnswers(known: ProgressEntry, own: ProgressEntry | undefined, answers: readonly LearningEvent[]): ProgressEntry {
+  let entry = known
+  const unknown = unknownTo(known, answers)
+  for (const event of unknown) {
+    const prior = entry
+    entry = giveAgain(event, prior, own ?? {}).entry
+    carryProgress(event, entry, prior)
+  }
+  // Sent as one state, which follows from the one before and knows the last answer. User entries send each.
+  if (entry !== known && entry.contentType !== 'unmatched') entry.stateClocks = [...statesOf(known), stateClockOf(unknown.at(-1)!)]
+  return entry
+}
+
+/** An answer that was given on another page of the browser, while this one took in what other devices have learned, counts as well. */
+export function takeWaitingAnswers() {
+  for (const [key, answers] of byItem(state.pendingSync.learningEvents)) {
+    const present = state.progress[key]
+    // That of an older version doesn't tell what it knows.
+    if (!present?.stateClocks) continue
+    const entry = withAnswers(present, present, answers)
+    if (entry !== present) changeProgress(key, entry)
+  }
 }
 
 /** The backend's entry with what this device has done since and not sent yet: answers, and a mark as known. `own`: the device's entry. */
@@ -138,14 +167,7 @@ export function withOwnChanges(
   type: ContentType,
   id: string,
 ): ProgressEntry {
-  let entry = remote
-  for (const event of unknownTo(remote, answers)) {
-    const prior = entry
-    entry = giveAgain(event, prior, own ?? {}).entry
-    noteState(event, entry, prior)
-  }
-  // Sent as one state, which follows from the backend's. User entries send each.
-  if (entry !== remote && type !== 'unmatched') entry.stateClocks = statesOf(remote)
+  const entry = withAnswers(remote, own, answers)
   const marks = markBucket(type)
   const key = `${type}:${id}`
   if (!own || unsentMark('marks', key) === undefined || !marks[id]) return entry
