@@ -112,7 +112,8 @@ export function giveAgain(
   const clock = stateClockAfter(Math.max(localProgressStateClock(prior), localProgressStateClock(earlier)))
   const entry: ProgressEntry = {
     ...(settled ? { ...prior, ...counts } : progress),
-    firstStudied: Math.min(progress.firstStudied ?? at, at),
+    // Not by an answer to an item that the device knew as begun: its clock was put back then.
+    firstStudied: at < (earlier.firstStudied ?? 0) ? progress.firstStudied : Math.min(progress.firstStudied ?? at, at),
     clientStateUpdatedAt: clock,
     stateClocks: [...statesOf(prior), stateClockOf(event)],
     wordKey: earlier.wordKey ?? prior?.wordKey,

@@ -155,7 +155,7 @@ export async function syncDailyIncrement(
   const resetAt = state.ui.learningHistoryResetAt || 0
   const underWay = dailyRecord(day).syncV1?.batch
   // Its amounts stay as they are. What they have brought may be known better by now: another device had asked the words before.
-  if (underWay && day === currentStudyDay()) underWay.snapshot = snapshot
+  if (underWay) underWay.snapshot = snapshot
   const batch = prepareBatch(dailyRecord(day), { day, snapshot, resetAt }, () => crypto.randomUUID())
   try {
     await persistDailySyncState(ownerId, day)

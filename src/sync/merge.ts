@@ -11,6 +11,7 @@ import { dailyRecord } from '../learning/daily-record.ts'
 import { byItem, noteKnown, withOwnChanges } from '../learning/own-changes.ts'
 import { changeProgress, progressKeyOf, setProgress } from '../learning/progress.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
+import { COUNTERS } from '../study/answer-result.ts'
 import { entryAt, mergeMarker } from './progress-rows.ts'
 
 /**
@@ -86,7 +87,10 @@ function noteBegun(id: string, local: ProgressEntry, first: number) {
   if (first >= studyDayStart(day) || day === currentStudyDay() || !Object.hasOwn(state.activity, day)) return
   if (isNew(workOn(day)({ ...local, firstStudied: first }))) return
   const record = dailyRecord(day)
-  for (const list of ['newWordIds', 'newPhraseIds'] as const) record[list] = record[list].filter(listed => !listed.endsWith(id))
+  const [list, count] = COUNTERS[local.contentType === 'phrase' ? 'phrase' : 'word'].learned
+  const others = record[list].filter(listed => !listed.endsWith(id))
+  record[count] -= record[list].length - others.length
+  record[list] = others
   storeDays(day)
 }
 

@@ -151,10 +151,17 @@ describe('progress follows from the answers of all devices', () => {
     const begun = { firstStudied: second, lastReviewed: second, updatedAt: second }
     setProgress('id:w', normalizeProgress({ wordId: 'w', ...begun }))
     setProgress('id:x', normalizeProgress({ wordId: 'x', ...begun, ...passes }))
-    activity['2027-03-02'] = { ...dailyRecord('2027-03-02'), newWordIds: ['v', 'w', 'x'] }
+    activity['2027-03-02'] = { ...dailyRecord('2027-03-02'), newWordIds: ['v', 'w', 'x'], newLearned: 3 }
     const later = { first_studied_at: iso(first), client_state_updated_at: iso(second + 9), state_clocks: [second, second + 9] }
     mergeRemoteProgress(['w', 'x'].map(word => ({ ...row, ...later, word_id: word, word_key: word })))
-    expect(activity['2027-03-02'].newWordIds).toEqual(['v', 'x'])
+    expect(activity['2027-03-02']).toMatchObject({ newWordIds: ['v', 'x'], newLearned: 2 })
+
+    // Answered once more here, while the clock stood on the day before.
+    const again = { ...asked, event_id: 'e4', pass_number: 1, created_at: iso(first - 9e7), _state_clock: second + 10 }
+    pendingSync.learningEvents = [again as LearningEvent]
+    setProgress('id:w', { ...progress['id:w'], clientStateUpdatedAt: second + 10 })
+    mergeRemoteProgress([{ ...row, ...later, client_state_updated_at: iso(second + 20), state_clocks: [second + 9, second + 20] }])
+    expect(progress['id:w'].firstStudied).toBe(first)
   })
 
   it('counts what two devices have done without knowing of each other for the day of whoever was first', () => {
