@@ -89,9 +89,14 @@ export function forgetAnswers(run: SyncRun, events: readonly LearningEvent[]) {
   return run.after(queueWebLearningWrite(forget))
 }
 
-/** A user entry's progress goes with its answers: without one that waits, its marker stands for nothing. */
-export function releaseOwnEntries() {
+/**
+ * Some marks stand for nothing: a user entry's progress goes with its answers, and a page can have ended when it had stored the mark of an
+ * answer, but not the answer.
+ */
+export function releaseMarks() {
   const { progress, learningEvents } = state.pendingSync
   const waiting = new Set(learningEvents.map(event => progressKeyOf('unmatched', event.user_entry_id ?? '')))
-  for (const key of Object.keys(progress)) if (key.startsWith('unmatched:') && !waiting.has(key)) clearMark('progress', key)
+  for (const key of Object.keys(progress)) {
+    if (key.startsWith('unmatched:') ? !waiting.has(key) : !Object.hasOwn(state.progress, key)) clearMark('progress', key)
+  }
 }

@@ -20,7 +20,7 @@ import { saveState } from '../core/store/save.ts'
 import { hasPending } from '../engine/daily-sync.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { adoptOtherPages, hydrateLocalLearningState } from '../study/local-state.ts'
-import { releaseOwnEntries, sendAnswers } from './answers.ts'
+import { releaseMarks, sendAnswers } from './answers.ts'
 import { syncWordLearningBatch } from './batch.ts'
 import { clearDay, settleDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
 import { reconcileCloudLearningHistoryReset } from './history-reset.ts'
@@ -121,7 +121,7 @@ async function sendAll(run: SyncRun) {
   if (!run.isCurrent()) return
   await run.after(adoptOtherPages())
   if (hasSyncableCloudChanges()) await sendWaiting(run)
-  releaseOwnEntries()
+  releaseMarks()
 }
 
 /** Each has a service of its own to wait for: one that doesn't answer holds up none of the others. */

@@ -391,6 +391,14 @@ it("sends an answer in one request, and a day's study time", async () => {
   expect(state.pendingSync).toMatchObject({ learningEvents: [], daily: NOTHING })
 })
 
+it('waits no more for what a page was about to store when it ended', async () => {
+  await signIn(await makeAccount())
+  state.pendingSync.progress['id:lost'] = 5
+  expect(syncStatusLabel()).toBe('待同步')
+  await flushCloudSync()
+  expect(syncStatusLabel()).not.toBe('待同步')
+})
+
 it('sends everything else when the backend never takes one answer', async () => {
   const account = await makeAccount()
   await signIn(account)
