@@ -141,8 +141,8 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   // Where only words are wanted, they stand after a second look: the page says that they have changed nothing.
   const unproven = run.requiresAction ? !evidence.length : !run.completionRechecks && claimsTooMuch(run, message)
   const isOpen = run.verificationPending || unproven || hasOpenWrite(run)
-  // That something can't be done, or isn't found, needs no proof. The user may still say more.
-  if (isOpen && message && !saysDone(message)) done = false
+  // That something can't be done, or isn't found, needs no proof, nor does a question. The user may still say more.
+  if (isOpen && message && (!saysDone(message) || /[?？]$/.test(message))) done = false
   if (done && isOpen) {
     if (run.completionRechecks >= MOST_RECHECKS) {
       throw failed('操作尚未核验完成，可继续检查执行结果', 'ASSISTANT_UNVERIFIED_COMPLETION')

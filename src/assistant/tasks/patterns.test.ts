@@ -85,6 +85,7 @@ it('knows who wants something changed in the application, and who says that it w
     ['你已布置的词书有 1 本：《旅行》', false],
     ['没有找到这个账号，请让他先注册。', false],
     ['抱歉，没能保存成功。', false],
+    ['《旅行》已经不在了，可能在别的设备上删掉了。', false],
     ['already 表示“已经”，yet 用在否定句里。', false],
     ['过去完成时表示已经完成的动作：He had saved the file. 他已经保存了文件。', false],
     ['还没有收藏任何单词，没法做成词书。', false],

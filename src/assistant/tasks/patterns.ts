@@ -179,7 +179,7 @@ const OPENING = '(?:[^。！!？?.:：~～\\n已]{1,8}[。！!~～]+\\s*)*'
 const NO_NEWS = '没|未|无法|不能|失败|表示|意思|用于|用来|强调'
 /** In the first sentence, where whoever has done something says so. 已布置的词书 only names what there is. */
 const DONE = new RegExp(
-  `^${OPENING}(?:(?!${NO_NEWS})[^。！!？?.:：\\n])*?(?:(?<!而)已经?(?![^把将为给帮替，]{1,6}的)|成功|[做改设建加删存弄调换办发导]好了|搞定|完毕)`,
+  `^${OPENING}(?:(?!${NO_NEWS})[^。！!？?.:：\\n])*?(?:(?<!而)(?:已经|已(?!经))(?!不|没|被删|过期|过去|存在|有|[^把将为给帮替，]{1,6}的)|成功|[做改设建加删存弄调换办发导]好了|搞定|完毕)`,
 )
 
 /** Does a reply say that something is done? */

@@ -124,7 +124,9 @@ export const getLearningData = tool({
         answers: dailyValue(day, 'actions'),
         seconds: dailyValue(day, 'seconds'),
       }))
-    return { diagnosis, assessments, tasks, days, modelResult: { diagnosis, days, assessments: tests, tasks: tasksShown(tasks) } }
+    // They hold ids alone.
+    const { training_recommendations: _, ...told } = diagnosis
+    return { diagnosis, assessments, tasks, days, modelResult: { diagnosis: told, days, assessments: tests, tasks: tasksShown(tasks) } }
   },
 })
 
