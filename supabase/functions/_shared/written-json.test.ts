@@ -10,6 +10,8 @@ test.each([
   ['{"a":[{"b":1],"c":2}', { a: [{ b: 1 }], c: 2 }],
   ['{“a”：“他说，好”，“b”：［true］}', { a: '他说，好', b: [true] }],
   ['{"a":"第一行\n他说"你好"，然后说：“再见”。","b":"\\"ok\\""}', { a: '第一行\n他说"你好"，然后说：“再见”。', b: '"ok"' }],
+  [`{'a': True, 'b': "I don't", 'c': 'it\\'s', d: None}`, { a: true, b: "I don't", c: "it's", d: null }],
+  ['用户想要{打开词书}，所以：\n{"a":1}', { a: 1 }],
   // What is cut off in the middle of a text says something else.
   ['{"text":"不要删除这', undefined],
   ['Sorry, {this is no JSON', undefined],
@@ -18,6 +20,6 @@ test.each([
 
 test('whatever a model writes is read at once', () => {
   const begun = process.cpuUsage()
-  for (const text of ['" a', '{"a":', '[', '" ', '“', '{"a":"\\"']) writtenRecord(`{${text.repeat(300_000)}`)
+  for (const text of ['" a', '{"a":', '[', '" ', '“', ", '", '{"a":"\\"']) writtenRecord(`{${text.repeat(300_000)}`)
   expect(process.cpuUsage(begun).user / 1000).toBeLessThan(5000)
 })

@@ -1,17 +1,21 @@
 /** JSON as models write it: with words around it, in a block of code, and with the slips of somebody who writes by hand. */
 
 const CLOSES: Record<string, string> = { '{': '}', '[': ']' }
-const MEANT: Record<string, string> = { '：': ':', '，': ',', '｛': '{', '｝': '}', '［': '[', '］': ']' }
+const MEANT: Record<string, string> = {
+  ...{ '：': ':', '，': ',', '｛': '{', '｝': '}', '［': '[', '］': ']' },
+  ...{ true: 'true', false: 'false', null: 'null', True: 'true', False: 'false', None: 'null' },
+}
 
-/** A text with either kind of quotation marks, or one sign. What ends a text is followed by what may come after one: else it is a quotation in it. */
-const PIECE = /"((?:\\.|(?!"\s*(?:[,:}\]]|$)).)*)("?)|[“”]((?:\\.|(?![“”]\s*(?:[,:}\]，：｝］]|$)).)*)([“”]?)|./gs
+/** A text with any kind of quotation marks, a word without, or one sign. What ends a text is followed by what may come after one: else it is a quotation in it. */
+const PIECE =
+  /"((?:\\.|(?!"\s*(?:[,:}\]]|$)).)*)("?)|[“”]((?:\\.|(?![“”]\s*(?:[,:}\]，：｝］]|$)).)*)([“”]?)|(?<=[{[,:]\s*)'((?:\\.|(?!'\s*(?:[,:}\]]|$)).)*)('?)|([A-Za-z_]\w*)|./gs
 
 /** No answer has records in records in records so often. */
 const DEEPEST = 50
 
 /** A text's signs as JSON has them: line breaks and quotation marks may stand there bare. */
 const escaped = (text: string) =>
-  text.replace(/\\.|["\u0000-\u001f]/gs, sign => (sign.length > 1 ? sign : JSON.stringify(sign).slice(1, -1)))
+  text.replace(/\\.|["\u0000-\u001f]/gs, sign => (sign === "\\'" ? "'" : sign.length > 1 ? sign : JSON.stringify(sign).slice(1, -1)))
 
 /** The first record in the text, without commas that lead nowhere, and with the brackets that it lacks. Empty when it is cut off within a text. */
 function mended(written: string): string {
@@ -21,10 +25,10 @@ function mended(written: string): string {
     while (/^[\s,]$/.test(signs.at(-1) ?? '')) signs.pop()
     signs.push(open.pop()!)
   }
-  for (const [piece, plain, end, round, roundEnd] of written.matchAll(PIECE)) {
-    const text = plain ?? round
+  for (const [piece, plain, end, round, roundEnd, single, singleEnd, word] of written.matchAll(PIECE)) {
     const sign = MEANT[piece] ?? piece
-    if ((text !== undefined && !end && !roundEnd) || open.length > DEEPEST) return ''
+    const text = plain ?? round ?? single ?? (MEANT[piece] ? undefined : word)
+    if ((text !== undefined && !(end || roundEnd || singleEnd || word)) || open.length > DEEPEST) return ''
     if (text !== undefined) {
       signs.push(`"${escaped(text)}"`)
     } else if (CLOSES[sign]) {
@@ -42,7 +46,8 @@ function mended(written: string): string {
 
 /** The record in what a model has written; undefined when there is none. `read` may change its values. */
 export function writtenRecord(text: string, read?: (name: string, value: unknown) => unknown): unknown {
-  const from = text.indexOf('{')
+  // Whoever thinks aloud before it may use brackets as well.
+  const from = text.search(/\{\s*(?:["“'}]|\w+"?\s*:)/)
   if (from < 0) return undefined
   const fence = text.indexOf('\n```', from)
   for (const json of [() => text.slice(from, text.lastIndexOf('}') + 1), () => mended(text.slice(from, fence < 0 ? undefined : fence))]) {
