@@ -91,3 +91,23 @@ test('keeps where training stands, and refuses to replace what a device does not
   await expect(save({ a: 3 }, 1)).rejects.toMatchObject({ code: 'PT409' })
   await expect(save({ a: 3 }, 0)).rejects.toMatchObject({ code: 'PT409' })
 })
+
+test('keeps only so many rounds of a person: the oldest go, first those that were begun again', async () => {
+  const eve = await base.person('eve@example.com')
+  const begin = (scope: string, round: number) =>
+    base.call(eve, 'prepare_book_review_round', {
+      p_scope_key: scope,
+      p_book_title: 'Book',
+      p_items: ['word:1', 'word:2'],
+      p_round_id: id(round),
+      p_restart: true,
+    })
+  for (const [i, scope] of ['one', 'two', 'two', 'three'].entries()) await begin(scope, 51 + i)
+  const left = async (most: number) => {
+    await base.db.query('select private.forget_review_rounds($1, $2, $3)', [eve, id(51), most])
+    return (await base.as(eve, 'select id from book_review_rounds order by id')).map(({ id }) => id)
+  }
+  expect(await left(8)).toEqual([51, 52, 53, 54].map(id))
+  expect(await left(7)).toEqual([51, 53, 54].map(id))
+  expect(await left(4)).toEqual([51, 54].map(id))
+})

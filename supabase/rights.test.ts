@@ -354,7 +354,7 @@ test('every column has a greatest size', async () => {
   expect(open, 'a migration with new tables ends with `select private.limit_sizes()`').toEqual([])
 })
 
-test('nobody fills the disk with word books, their documents, practice or papers', async () => {
+test('nobody fills the disk with word books, their documents, practice, papers or answers', async () => {
   const person = await base.person('collector@example.com')
   const book = '00000000-0000-4000-8000-000000000009'
   const own = { operation_id: book, id: book, name: 'Own' }
@@ -389,6 +389,13 @@ test('nobody fills the disk with word books, their documents, practice or papers
   for (const write of writes) await expect(write()).rejects.toMatchObject({ code: 'PT413' })
   await base.call(person, 'library_delete_wordbook', { p_wordbook_id: wordbook_id })
   expect(await save('3')).toMatchObject({ version_no: 1 })
+
+  const mark = (from: number, to: number) => `
+    insert into study_events (client_event_id, user_id, word_id, to_status, event_type, occurred_at)
+    select 'flood' || n, '${person}', '00000000-0000-4000-8000-000000000001', '', '', now() from generate_series(${from}, ${to}) n`
+  await base.as(person, mark(0, 0))
+  await base.db.exec(mark(1, 100_000))
+  await expect(base.as(person, mark(-1, -1))).rejects.toMatchObject({ code: 'PT429' })
 })
 
 // They come by the thousand; of settings there is one row.
@@ -402,6 +409,8 @@ test('no row is long that a learner writes and a teacher reads', async () => {
     const write = base.db.query(`update ${table} set ${column} = repeat('x', 1500)`)
     await expect(write, `${table}.${column}`).rejects.toMatchObject({ code: '23514' })
   }
+  const long = ['session_id', 'mode', 'direction'].map(column => `${column} = repeat('x', 900)`)
+  await expect(base.db.query(`update learning_events set ${long}`)).rejects.toMatchObject({ code: '23514' })
 })
 
 test('no procedure works long on a large argument', async () => {

@@ -110,6 +110,21 @@ begin
   perform private.add_review_answers(auth.uid(), (select jsonb_agg(answer || '{"source": "book"}') from jsonb_array_elements(p_answers) answer));
 end $$;
 
+-- Nobody fills the disk with rounds. The oldest go, first those that were begun again: so many items has only who goes through a large book
+-- every week.
+create function private.forget_review_rounds(p_owner uuid, p_used uuid, p_most integer = 500000) returns void
+language sql security definer set search_path = '' as $$
+  delete from public.book_review_rounds where id in (
+    select id from (
+      select id, sum(items) over (order by id = p_used desc, is_current desc, started_at desc, id) as items
+      from public.book_review_rounds
+      join (select round_id, count(*) as items from public.book_review_item_states where user_id = p_owner group by round_id) counted
+        on round_id = id
+    ) rounds where items > p_most
+  )
+$$;
+revoke execute on function private.forget_review_rounds from authenticated;
+
 -- The caller's round of a book as it is now, with the items that were answered. It is made when there is none, or when the learner begins
 -- again. A request that is repeated under its id begins nothing twice.
 create function public.prepare_book_review_round(p_scope_key text, p_book_title text, p_items text[], p_round_id uuid,
@@ -144,6 +159,7 @@ begin
     except select unnest(p_items)
   ) others
   where gone.round_id = round.id and gone.content_key = others.content_key;
+  perform private.forget_review_rounds(owner, round.id);
 
   -- What was reviewed beside the round.
   perform private.add_review_answers(owner, (
