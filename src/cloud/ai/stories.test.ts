@@ -43,8 +43,13 @@ test('a story has no marks and words around it', () => {
   const marked = story.replace('kindled', '**kindled**').replace('fire', '*fire*').replace('The Lamp', '__The Lamp__')
   for (const answer of [marked, `好的，以下是结果：\n\`\`\`markdown\n${marked}\n\`\`\`\n希望你喜欢！`]) expect(storyOf(answer)).toBe(story)
   const untitled = story.slice(story.indexOf('## '))
-  for (const [title, bare] of [['**The Lamp**', 'The Lamp'], ['Title: The Lamp'], ['**Title:** The Lamp', 'Title: The Lamp']]) {
-    expect(storyOf(`好的，以下是结果：\n\n${title}\n\n---\n${untitled}`)).toBe(`${bare ?? title}\n\n---\n${untitled}`)
+  for (const [title, bare] of [
+    ['**The Lamp**', 'The Lamp'],
+    ['### The Lamp'],
+    ['Title: The Lamp'],
+    ['**Title:** The Lamp', 'Title: The Lamp'],
+  ]) {
+    expect(storyOf(`好的，以下是结果：\n\n${title}\n\n---\n${untitled}`)).toBe(`${bare ?? title}\n\n\n${untitled}`)
   }
   for (const greeting of ['好的，以下是结果：', "Sure! Here's your story 😊"]) expect(storyOf(`${greeting}\n\n${untitled}`)).toBe(untitled)
   for (const [english, chinese] of [

@@ -53,11 +53,14 @@ const AROUND = '[ \\t#*_\\d.、【】[\\]:：\\p{Extended_Pictographic}]*'
 const HEADINGS = PARTS.map(([names, heading]) => [new RegExp(`^${AROUND}(?:${names})${AROUND}$`, 'gimu'), heading] as const)
 
 /** A heading, or a title in another form: a line in bold, or behind the word itself. Any other line before the first part speaks to whoever has asked. */
-const BEGINNING = /^(?:#{1,2}[ \t]|(\*\*|__).+\1[ \t\r]*$|[*_]*title[ \t]*:)/im
+const BEGINNING = /^(?:#{1,3}[ \t]|(\*\*|__).+\1[ \t\r]*$|[*_]*title[ \t]*:)/im
+
+/** Models draw lines between the parts, and between scenes. */
+const RULE = /^[ \t]*(?:[-*_][ \t]*){3,}$/gm
 
 /** The story itself, with the headings of its parts: some models begin with a greeting, or put all of it into a block of code. */
 export function storyOf(answer: string): string {
-  const text = HEADINGS.reduce((text, [names, heading]) => text.replace(names, heading), answer)
+  const text = HEADINGS.reduce((text, [names, heading]) => text.replace(names, heading), answer.replace(RULE, ''))
   const [story = ''] = text.slice(Math.max(0, text.search(BEGINNING))).split(/^`{3}/m)
   // Behind the title it may begin without one.
   const whole = story.includes(ENGLISH) ? story : story.replace('\n', `\n\n${ENGLISH}\n\n`)
