@@ -151,5 +151,6 @@ export function pairParagraphs(content: string, translation: string, known: read
   const language = detectLanguage(translation)
   const en = all.filter(other => other.at < originals.length && other.language !== language && other.language !== 'und')
   const zh = all.filter(other => other.at > originals.length && detectLanguage(other.text) === language)
+  if (kept.size === 0 && en.length === zh.length) return en.map(({ text }, i) => ({ en: text, zh: zh[i].text }))
   return matchParagraphs(en, zh, kept).flatMap(pairsOf)
 }
