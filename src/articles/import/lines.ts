@@ -62,13 +62,18 @@ const isTitle = ({ text }: Line) => text.startsWith('#') || numberedHeading(text
 /** Of a question or an answer in an examination, of an entry in a list, or of what somebody says in a dialogue. */
 const OPENING = /^(?:(?:\d{1,3}|[A-G])[.．、)]\s*\D|\[[A-Z]\]|[•·●-]\s|[A-Z][A-Za-z]{0,15}[:：])/
 
+/** Answers to e-mails have it before every line of what they quote. */
+const QUOTE = /^[>\s]+/
+const quoteOf = ({ text }: Line) => QUOTE.exec(text)?.[0].trim()
+const unquoted = ({ text }: Line) => text.replace(QUOTE, '')
+
 /** No page is narrower, in heights of its letters: shorter lines are notes, verses and entries of lists. */
 const NARROWEST = 11
 
 /** Whether a sentence goes on in the next line: in small letters, or behind a full line of Chinese. */
 const breaksOff = (line: Placed, next: Line) =>
   line.width >= NARROWEST * line.height &&
-  ((/[A-Za-z,;-]$/.test(line.text) && /^[a-z]/.test(next.text)) ||
+  ((/[A-Za-z,;-]$/.test(line.text) && /^[a-z]/.test(unquoted(next))) ||
     (/[\u3400-\u9fff，、]$/.test(line.text) && /^[\u3400-\u9fff]/.test(next.text) && roomIn(line, next) < CLEARLY))
 
 /**
@@ -99,6 +104,7 @@ export function paragraphsOf(columns: readonly (readonly Line[])[], known: { pit
 
   const begins = (before: Placed, line: Placed) => {
     if (!isWrapped || isWhole(before) || gapBetween(before, line) > pitch * 1.3 || !isAlike(before, line) || isTitle(line)) return true
+    if (quoteOf(before) !== quoteOf(line)) return true
     if (isTitle(before) && !/^[a-z]/.test(line.text)) return true
     const ended = endsSentence(before.text)
     if (ended && (line.indent > line.height * 0.8 || OPENING.test(line.text) || isChinese(before) !== isChinese(line))) return true
@@ -115,8 +121,8 @@ export function paragraphsOf(columns: readonly (readonly Line[])[], known: { pit
     const paragraph = paragraphs[paragraphs.length - 1]
     const hyphen = hyphenBetween(before.text, line.text)
     const isOne = /\w-$/.test(before.text) || (CHINESE.test(before.text.slice(-1)) && isChinese(line))
-    if (hyphen !== null) paragraph.push(paragraph.pop()!.slice(0, -1) + hyphen, line.text)
-    else paragraph.push(isOne ? '' : ' ', line.text)
+    if (hyphen !== null) paragraph.push(paragraph.pop()!.slice(0, -1) + hyphen, unquoted(line))
+    else paragraph.push(isOne ? '' : ' ', unquoted(line))
   }
   return paragraphs.map(pieces => pieces.join(''))
 }

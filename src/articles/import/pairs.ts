@@ -87,10 +87,11 @@ function bestMatches(en: readonly Paragraph[], zh: readonly Paragraph[], known: 
     const runZh = runsZh[across][j - 1]
     if (!run || !runZh || run.first < runZh.first !== isEnglishFirst) return Number.NEGATIVE_INFINITY
     const isBeside = runZh.first - run.last === 1 || run.first - runZh.last === 1
-    const fit = (1 - 1.4 * Math.abs(run.size - runZh.size)) * (isBeside ? 1.5 : 1) + (isBeside && runZh.isWhole ? 0.3 : 0)
+    const fit = (1 - 1.4 * Math.abs(run.size - runZh.size)) * (isBeside ? 1.5 : 1)
+    const isEven = run.ends === runZh.ends
     // Nor does a title belong to the sentence behind it.
     const isCut = down === across ? 0 : run.begins === runZh.begins ? 0.2 : 0.6
-    return fit - (run.ends === runZh.ends ? 0 : 0.4) - isCut
+    return fit + (isEven ? (isBeside && runZh.isWhole ? 0.3 : 0) : -0.4) - isCut
   }
   const width = zh.length + 1
   const sums = new Float64Array((en.length + 1) * width).fill(Number.NEGATIVE_INFINITY, 1)
