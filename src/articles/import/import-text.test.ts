@@ -368,6 +368,7 @@ test('a text in both languages is taken apart', () => {
     [...chinese, ...english],
     [pairs.map(({ en, zh }) => `${en} ${zh}`).join(' ')],
     [pairs.map(({ en, zh }) => `${zh} ${en}`).join('')],
+    ['| | |', '| --- | :-: |', ...pairs.map(({ en, zh }) => `| ${en} | ${zh} |`)],
   ]
   for (const order of orders) expect(parseImport(lines(...order)).paragraphPairs).toEqual(pairs)
 

@@ -205,11 +205,21 @@ const CHINESE = '[“‘「『（(《【]*(?:\\d+(?:[.,]\\d+)*)?[\\u3400-\\u9fff
 /** Where a line goes over to the other language: “She came. 她来了。”, two columns, “她来了。She came.” But “mend v. 修补” is no sentence. */
 const CHANGE = new RegExp(
   [
-    `(?<=[A-Za-z][^\\u3400-\\u9fff]{0,9}[.!?]["'”’)]?)(?<!\\b(?:n|v|vi|vt|a|ad|adj|adv|prep|pron|conj|int|num|phr|sb|sth)\\.)\\s*(?=${CHINESE})`,
+    `(?<=[A-Za-z][^\\u3400-\\u9fff]{0,9}[.!?]["'”’)]?)(?<!\\b(?:n|v|vi|vt|a|ad|adj|adv|prep|pron|conj|int|num|phr|sb|sth)\\.)\\s*(?:[|｜/／—–-]+\\s*)?(?=${CHINESE})`,
     `(?<=[A-Za-z][^\\u3400-\\u9fff]{0,9})(?:\\t|\\s{2,})(?=${CHINESE})`,
     `(?<=[。！？][”’」』）)]{0,3})\\s*(?=["“'‘]?[A-Z][^\\u3001-\\u9fff\\uff01-\\uff5e]*[.!?])`,
   ].join('|'),
 )
+
+/** The cells of a table as AI chats write it, “| She came. | 她来了。 |”, or the line as it is. */
+const cellsOf = (line: string) => {
+  if (!/^\|.*\|$/.test(line)) return line
+  const cells = line
+    .slice(1, -1)
+    .split('|')
+    .map(cell => cell.trim())
+  return cells.every(cell => /^:?-*:?$/.test(cell)) ? '' : cells.join('\t')
+}
 
 /** Whether blank lines stand between the pairs of paragraphs, and not within them. */
 function isGrouped(pieces: readonly (readonly string[])[]): boolean {
@@ -225,7 +235,7 @@ function isGrouped(pieces: readonly (readonly string[])[]): boolean {
 
 /** Only what translates something leaves its place, and only where most of the English has a translation and English is what stays. */
 function separated(lines: readonly string[]): Separated {
-  const pieces = lines.map(line => line.trim().replace(LABEL, '').split(CHANGE).filter(Boolean))
+  const pieces = lines.map(line => cellsOf(line.trim()).replace(LABEL, '').split(CHANGE).filter(Boolean))
   const rows = numbered(isGrouped(pieces) ? pieces.flatMap(line => (line.length > 0 ? line : [''])) : pieces.flat()).filter(
     ({ text }) => text,
   )

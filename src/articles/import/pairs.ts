@@ -7,7 +7,7 @@ export interface Paragraph {
   text: string
   /** Its place among the others. */
   at: number
-  /** Undecided is also “harbour 港口”: a word or a title with its meaning. A sentence, as in “Tom：你好！”, has its full stop. */
+  /** Undecided is also “harbour 港口”: a word or a title with its meaning; “Tom：你好！” is a sentence. So is what has whole sentences in both. */
   language: Language | 'und'
 }
 interface Match {
@@ -17,12 +17,12 @@ interface Match {
   fit: number
 }
 
+const isUndecided = (text: string) =>
+  /[A-Za-z]{2}/.test(text) &&
+  (/[\u3400-\u9fff][）)]?$/.test(text) || (detectLanguage(text) === 'zh' && /[A-Za-z][^\u3400-\u9fff]{20,200}[a-z][.!?]/.test(text)))
+
 export const numbered = (texts: readonly string[]): Paragraph[] =>
-  texts.map((text, at) => ({
-    text,
-    at,
-    language: /[\u3400-\u9fff][）)]?$/.test(text) && /[A-Za-z]{2}/.test(text) ? 'und' : detectLanguage(text),
-  }))
+  texts.map((text, at) => ({ text, at, language: isUndecided(text) ? 'und' : detectLanguage(text) }))
 
 /** How much paragraphs say: a Chinese sign is worth about three letters. */
 export const sizeOf = (paragraphs: readonly Paragraph[]) =>
