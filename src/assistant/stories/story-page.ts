@@ -166,14 +166,15 @@ afterArticles.push(() => state.route === 'ai-story' && page() && draw())
 export const storyPage = { draw }
 
 function submit(form: HTMLElement) {
-  const words = parseWords(typedIn(form as HTMLFormElement, 'words'))
+  const typed = typedIn(form as HTMLFormElement, 'words')
+  const words = parseWords(typed)
   const refusal =
     words.length < FEWEST_WORDS
       ? `请至少输入 ${FEWEST_WORDS} 个单词或词组`
       : words.length > MOST_WORDS && `一次最多使用 ${MOST_WORDS} 个单词或词组`
   if (!refusal) {
     keepDraft(STORY_DRAFT, '')
-    return beginStory(words, typedIn(form as HTMLFormElement, 'level') as StoryLevel)
+    return beginStory(words, typedIn(form as HTMLFormElement, 'level') as StoryLevel, typed)
   }
   const status = form.querySelector('#aiStoryStatus') as HTMLElement
   status.textContent = refusal

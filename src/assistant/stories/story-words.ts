@@ -19,11 +19,14 @@ import { CHINESE } from '../../library/import/vocabulary-rows.ts'
 export const FEWEST_WORDS = 3
 export const MOST_WORDS = 500
 
-/** One in a line, or between commas and semicolons. Of a list with meanings, its words. */
-export function parseWords(text: string): string[] {
-  const { items, errors } = CHINESE.test(text)
+const listIn = (text: string) =>
+  CHINESE.test(text)
     ? parsePastedVocabularyPairs(text, { maxItems: 2 * MOST_WORDS })
     : { items: [], errors: [{ lineNumber: 1, source: text }] }
+
+/** One in a line, or between commas and semicolons. Of a list with meanings, its words. */
+export function parseWords(text: string): string[] {
+  const { items, errors } = listIn(text)
   // Lines without a meaning hold words alone; a heading is none.
   const others = errors
     .filter(({ source }) => !(CHINESE.test(source) && /[A-Za-z]/.test(source)))
@@ -69,10 +72,11 @@ async function fillFromBook(button: HTMLElement) {
 
 const LONGEST_MEANING = 300
 
-/** The meanings that the learner knows the words by. Words without one are left out. */
-export function aiStoryMeaningHints(words: readonly string[]): MeaningHint[] {
+/** The meanings that the learner has typed, or else knows the words by. Words without one are left out. */
+export function aiStoryMeaningHints(words: readonly string[], typed = ''): MeaningHint[] {
   const { marks } = state
   const known = [
+    ...listIn(typed).items.map(({ inputText, meaningZh }) => [inputText, meaningZh] as const),
     ...[...WORDS, ...studyItemCache.values()].map(({ word, meaning }) => [word, meaning] as const),
     ...[marks.words, marks.phrases, marks.unmatched]
       .flatMap(bucket => Object.values(bucket))

@@ -12,7 +12,7 @@ import { type CloudProfile, clearAccountState, state } from '../../core/state.ts
 import { DAY_MS } from '../../engine/study-day.ts'
 import { beginStory, cancelStory, clearStory, session } from './story.ts'
 import { storyPage } from './story-page.ts'
-import { fillAiStoryWordInput, parseWords } from './story-words.ts'
+import { aiStoryMeaningHints, fillAiStoryWordInput, parseWords } from './story-words.ts'
 
 vi.mock('../../cloud/ai/stories.ts', { spy: true })
 vi.mock('../../articles/store.ts', { spy: true })
@@ -135,5 +135,6 @@ test('a list with meanings gives its words', () => {
   const list = 'Unit 3 旅行\nabandon 放弃\n2. benefit n. 好处\n③ carry out 执行\nDr. Smith\nresilient, take off；look forward to'
   const words = ['abandon', 'benefit', 'carry out', 'Dr. Smith', 'resilient', 'take off', 'look forward to']
   expect(parseWords(list)).toEqual(words)
+  expect(aiStoryMeaningHints(words, list)[0]).toEqual({ word: 'abandon', meaning_zh: '放弃' })
   expect(parseWords('apple、pear、take off')).toEqual(['apple', 'pear', 'take off'])
 })

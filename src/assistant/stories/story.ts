@@ -75,7 +75,8 @@ export function cancelStory() {
   toast('正在取消生成，已完成的文章会保留')
 }
 
-export async function beginStory(words: readonly string[], level: StoryLevel) {
+/** `typed`: the words as they stood in the box, with what else was said of them. */
+export async function beginStory(words: readonly string[], level: StoryLevel, typed = '') {
   stop()
   const mine = new AbortController()
   running = mine
@@ -120,7 +121,7 @@ export async function beginStory(words: readonly string[], level: StoryLevel) {
       words,
       level,
       signal: mine.signal,
-      hints: aiStoryMeaningHints(words),
+      hints: aiStoryMeaningHints(words, typed),
       earlier: begun ? { plan: begun.plan, articles: await storiesSince(begun) } : undefined,
       onProgress(progress) {
         if (!current()) return
