@@ -121,7 +121,7 @@ interface Writing extends Pick<Composer, 'text' | 'attachments' | 'reading' | 'e
 }
 
 export const composerMarkup = ({ text, attachments, reading, editing, kept, hint, busy, ready, removing }: Writing): Markup =>
-  html`<textarea name="instruction" rows="3" maxlength="16000" aria-label="指令" placeholder="${hint}">
+  html`<textarea name="instruction" rows="3" aria-label="指令" placeholder="${hint}">
 ${text}</textarea><div class="files" ${
     !kept.length && !attachments.length && !reading && html`hidden`
   }>${kept.length > 0 && attachmentCards(kept, 'retained', { removing })}${attachments.length > 0 && attachmentCards(attachments, 'draft', { removing })}${

@@ -24,6 +24,7 @@ export async function openResult({ route, params = {} }: ResultLink): Promise<vo
       userTurn: 0,
       attachments: [],
       said: [],
+      chat: [],
       signal: new AbortController().signal,
     }
     const revisionId = id('revisionId')

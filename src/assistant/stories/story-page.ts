@@ -48,7 +48,7 @@ function formMarkup({ status, words, level, progress, error }: StorySession): Ma
       ${fill('今日新学', html`data-action="fill-ai-story-words" data-scope="today-new"`)}
       ${fill('今日复习', html`data-action="fill-ai-story-words" data-scope="today-review"`)}
       ${fill('自定义', html`data-action="open-ai-story-history" data-room="practice"`)}</div>
-    <textarea class="field" id="aiStoryWords" name="words" rows="6" maxlength="12000" required spellcheck="false" autocapitalize="off" autocorrect="off"
+    <textarea class="field" id="aiStoryWords" name="words" rows="6" required spellcheck="false" autocapitalize="off" autocorrect="off"
       placeholder="每行一个，或用逗号分隔&#10;例如：abandon, take off, courage">${draftOf(STORY_DRAFT) || words.join('\n')}</textarea>
     <label class="select">故事难度<select class="field" id="aiStoryLevel" name="level">${LEVELS.map(
       ([key, label]) => html`<option value="${key}" ${key === level && html`selected`}>${label}</option>`,

@@ -190,6 +190,7 @@ const contextOf = (run: TaskRun, { operationId, id }: CallReceipt): ToolContext 
     userTurn: run.userTurn,
     signal,
     attachments: run.attachments,
+    chat: run.chat.map(({ content }) => content),
     said: run.chat.flatMap(({ role, content, chosen }) => (role === 'user' && !chosen ? content : [])),
     ...(last?.chosen && { pressed: last.content }),
     isCurrent: () => !signal.aborted && isCurrent(run),

@@ -39,6 +39,7 @@ export const newCall = (changes: Partial<ToolContext> = {}): ToolContext => ({
   signal: new AbortController().signal,
   attachments: [],
   said: [],
+  chat: [],
   isCurrent: () => true,
   ...changes,
 })

@@ -40,6 +40,8 @@ export interface ToolContext {
   attachments: readonly Attachment[]
   /** The user's instructions as they were typed: nothing of them comes from the model, a file or other people. */
   said: readonly string[]
+  /** All that stands in the chat. */
+  chat: readonly string[]
   /** The offered answer that the user has pressed in this turn, as it stood on its button. */
   pressed?: string
   isCurrent(): boolean

@@ -7,6 +7,7 @@ import { recordUsage } from '../../tasks/allowance.ts'
 import { readPicture } from '../../tasks/reply.ts'
 import { integer, object, text } from '../schema.ts'
 import { type Attachment, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
+import { wholeText } from '../whole-text.ts'
 import { articlesOf, revisionConflict, savedArticle, unlessChanged } from './own-articles.ts'
 
 const id = text(100)
@@ -90,7 +91,8 @@ export const getArticle = tool({
 export const importArticle = tool({
   name: 'import_article',
   title: '保存文章',
-  description: '将整理或生成的文章实际保存到本机文章库，原文与译文不上传云存储。',
+  description:
+    '将整理或生成的文章实际保存到本机文章库，原文与译文不上传云存储。对话里已有的原文，content只写开头和结尾的原话，中间用……，软件取全文。',
   inputSchema: object({ title: text(120), content: longText, translation: longText, sourceName: text(120) }, ['title', 'content']),
   preserveOnEdit: () => true,
   accountData: true,
@@ -99,7 +101,8 @@ export const importArticle = tool({
     const name = sourceName.trim() || 'assistant-article.txt'
     const file = /\.txt$/i.test(name) ? name : `${name.slice(0, 116)}.txt`
     const { operationId } = context
-    return savedArticle(await run(context, () => articlesOf(context).import({ ...text, sourceName: file, operationId })))
+    const content = wholeText(text.content, context)
+    return savedArticle(await run(context, () => articlesOf(context).import({ ...text, content, sourceName: file, operationId })))
   },
 })
 

@@ -87,7 +87,7 @@ export const importArticleWorkflow = tool({
   name: 'import_article_workflow',
   title: '导入文章',
   description:
-    '一次完成资料导入及可选翻译：读取所选TXT/PDF/图片全部分页文字，按原文章规则导入本机，可选全文翻译并保存、回读核对。重试沿原导入与翻译回执，不重复建文章或生成已完成片段。原文与译文只存当前设备。可completeAfterTools:true；文件路径不能代替本次attachmentId。',
+    '一次完成资料导入及可选翻译：读取所选TXT/PDF/图片全部分页文字，或用content（同import_article），按原文章规则导入本机，可选全文翻译并保存、回读核对。重试沿原导入与翻译回执，不重复建文章或生成已完成片段。原文与译文只存当前设备。可completeAfterTools:true；文件路径不能代替本次attachmentId。',
   inputSchema: importSchema,
   preserveOnEdit: () => true,
   stages: ['读取完整附件或正文', '保存本机文章', '按需翻译', '核对保存结果'],

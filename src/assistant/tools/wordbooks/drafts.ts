@@ -10,6 +10,7 @@ import { stableId } from '../keys.ts'
 import { get, put, recordKey } from '../records.ts'
 import { boolean, described, freeObject, integer, list, object, type SourceRef, sourceSchema, strings, text } from '../schema.ts'
 import { pageOf, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
+import { wholeText } from '../whole-text.ts'
 import { appendixDocument, enrichDocument, parseDocument } from './documents.ts'
 import { entryKey } from './generation-checks.ts'
 
@@ -146,7 +147,7 @@ export interface PrepareArguments {
 
 /** The entries of a text that has a word and its meaning in each line. */
 export async function itemsOf(context: ToolContext, pairs: string): Promise<DraftItem[]> {
-  const { items, errors } = parsePastedVocabularyPairs(pairs)
+  const { items, errors } = parsePastedVocabularyPairs(wholeText(pairs, context))
   if (!items.length || errors.length) {
     const fields = errors
       .slice(0, 20)
