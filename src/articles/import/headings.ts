@@ -130,12 +130,12 @@ export interface Section {
 /** What stands before the first heading. */
 const PREFACE = '前言'
 
-/** Chapter numbers have to rise; some may be missing. */
+/** Chapter numbers have to rise; some may be missing. A book in several parts counts anew in each. */
 export function checkNumbers(sections: readonly Pick<Section, 'title' | 'number'>[], name: TextName) {
   let last = -1
   for (const { title, number } of sections) {
     if (number === null) continue
-    if (!Number.isSafeInteger(number) || number <= last) {
+    if (!Number.isSafeInteger(number) || (number <= last && !(number === 1 && last > 1))) {
       throw new AppError(`${name}“${title}”章号重复或顺序错误，请检查章节标题`, { code: 'ARTICLE_CHAPTER_NUMBER_INVALID' })
     }
     last = number

@@ -59,6 +59,13 @@ test('a table of contents is no list of chapters', () => {
   expect(parse(book).map(({ title }) => title)).toEqual(['前言', ...titles])
 })
 
+test('a book in parts counts its chapters anew in each', () => {
+  const text = `${'It was cold. '.repeat(9)}\n`
+  const book = ['PART ONE', 'PART TWO'].map(part => [part, 'Chapter 1', text, 'Chapter 2', text])
+  expect(parse(lines(...book.flat())).map(({ title }) => title)).toEqual(['前言', 'Chapter 1', 'Chapter 2', 'Chapter 1', 'Chapter 2'])
+  expect(() => parse(lines('Chapter 1', text, 'Chapter 1', text))).toThrow('章号重复')
+})
+
 test('what is wrong with chapters is said', () => {
   const cases: [string, string, string][] = [
     ['## ', '', '章节标题不能为空，请在 ## 后填写标题'],
