@@ -40,6 +40,9 @@ function progressTexts({ stage, completed, total, index = 0, missingCount }: AiS
   return [`正在分篇生成，已完成 0/${total} 篇。可以先去使用其他功能。`, counted]
 }
 
+/** Why the words that were sent last make no story. */
+let refusal = ''
+
 function formMarkup({ status, words, level, progress, error }: StorySession): Markup {
   const busy = status === 'generating' && progress ? progressTexts(progress) : null
   const fill = (label: string, command: Markup) => html`<button class="button text compact" type="button" ${command}>${label}</button>`
@@ -55,7 +58,7 @@ function formMarkup({ status, words, level, progress, error }: StorySession): Ma
     )}</select></label>
     <div class="actions"><button class="button primary" ${busy && html`disabled`}>${busy?.[1] ?? '生成记忆故事'}</button>
       <button class="button text" type="button" data-action="cancel-ai-story" ${!busy && html`disabled`}>取消生成</button></div>
-    <p class="status${error && ' failed'}" id="aiStoryStatus" role="status">${error || busy?.[0]}</p>
+    <p class="status${(refusal || error) && ' failed'}" id="aiStoryStatus" role="status">${refusal || error || busy?.[0]}</p>
   </form>`
 }
 
@@ -163,22 +166,25 @@ followStory(() => {
 // A star was given in the library or here.
 afterArticles.push(() => state.route === 'ai-story' && page() && draw())
 
-export const storyPage = { draw }
+export const storyPage = {
+  draw,
+  leave() {
+    refusal = ''
+  },
+}
 
 function submit(form: HTMLElement) {
   const typed = typedIn(form as HTMLFormElement, 'words')
   const words = parseWords(typed)
-  const refusal =
+  refusal =
     words.length < FEWEST_WORDS
       ? `请至少输入 ${FEWEST_WORDS} 个单词或词组`
-      : words.length > MOST_WORDS && `一次最多使用 ${MOST_WORDS} 个单词或词组`
-  if (!refusal) {
-    keepDraft(STORY_DRAFT, '')
-    return beginStory(words, typedIn(form as HTMLFormElement, 'level') as StoryLevel, typed)
-  }
-  const status = form.querySelector('#aiStoryStatus') as HTMLElement
-  status.textContent = refusal
-  status.classList.add('failed')
+      : words.length > MOST_WORDS
+        ? `一次最多使用 ${MOST_WORDS} 个单词或词组`
+        : ''
+  if (refusal) return draw()
+  keepDraft(STORY_DRAFT, '')
+  return beginStory(words, typedIn(form as HTMLFormElement, 'level') as StoryLevel, typed)
 }
 
 export const storyPageCommands: Command[] = [
