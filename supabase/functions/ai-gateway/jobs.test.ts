@@ -74,6 +74,10 @@ test('what a model calls a word otherwise, or tells in words, is read all the sa
   expect(told!.map(({ collocation }) => collocation)).toEqual(['differ from 不同于', 'suffer from 患'])
   expect(examples!.map(({ en }) => en)).toEqual(['We differ.', 'He suffers.'])
 
+  const article = generationJob('article_translation', '', { content: 'It rained all day. '.repeat(9) })
+  expect(article.read(saying('一整天都在下雨。'.repeat(9)), RELAY).value).toEqual({ translation: '一整天都在下雨。'.repeat(9) })
+  expect(() => article.read(saying('抱歉，我无法翻译。'), RELAY)).toThrow()
+
   const meaning = translationJob({ word: 'cronut' }).job
   expect(meaning.read(saying('cronut：n. 可颂甜甜圈'), RELAY).meaning_zh).toBe('cronut：n. 可颂甜甜圈')
   expect(() => meaning.read(saying('抱歉，我不认识这个词。'), RELAY)).toThrow()

@@ -197,8 +197,11 @@ const ONLY_JSON = '只输出一个 JSON 对象，不加代码块和说明。'
 interface Kind {
   instruction: string
   maxTokens: number
-  read(said: Said): unknown
+  read(said: Said, input: Fields): unknown
 }
+
+/** A translation has about the length of its source, an apology hasn't. */
+const SHORTEST_TRANSLATION = 1 / 6
 
 export const KINDS: Record<string, Kind> = {
   general: {
@@ -229,7 +232,11 @@ export const KINDS: Record<string, Kind> = {
   article_translation: {
     instruction: `你是英汉互译的译者。把 input.content 完整译出，不概括、不删减，保留段落。${ONLY_JSON}格式：{"translation":"译文"}`,
     maxTokens: 16_000,
-    read: said => texts(said, 'translation'),
+    read(said, { content }) {
+      const text = finished(said).trim()
+      const isTranslated = !text.includes('{') && text.length > asText(content).length * SHORTEST_TRANSLATION
+      return isTranslated ? { translation: text } : texts(said, 'translation')
+    },
   },
   story: {
     instruction: `你为英语学习者写短故事：情节连贯，表达地道，目标词自然出现。${ONLY_JSON}格式：{"title":"标题","content":"英文正文","translation":"中文译文"}`,
@@ -256,7 +263,7 @@ export function generationJob(name: string, prompt: string, input: Fields): Job<
   return {
     question: { messages: asked(whole, { kind: name, prompt, input }), maxTokens },
     // Some put a polite sentence before it, or a block of code around it.
-    read: said => ({ value: routed && needsApp(said) ? { requiresApp: true } : read(said) }),
+    read: said => ({ value: routed && needsApp(said) ? { requiresApp: true } : read(said, input) }),
   }
 }
 
