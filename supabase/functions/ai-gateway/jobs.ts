@@ -227,7 +227,11 @@ export const KINDS: Record<string, Kind> = {
   image_transcription: {
     instruction: `你转录图片里的文字。如实保留拼写、标点和错误，看不清处标明，不猜造。${ONLY_JSON}格式：{"text":"图片内容"}`,
     maxTokens: 8000,
-    read: said => texts(said, 'text'),
+    read(said) {
+      const text = finished(said).trim()
+      // What stands in a picture has lines; that it can't be read is a sentence.
+      return !text.includes('{') && text.includes('\n') ? { text } : texts(said, 'text')
+    },
   },
   article_translation: {
     instruction: `你是英汉互译的译者。把 input.content 完整译出，不概括、不删减，保留段落。${ONLY_JSON}格式：{"translation":"译文"}`,
