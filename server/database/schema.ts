@@ -21,6 +21,7 @@ const sqlFile = (name: string, text: string): SqlFile => ({ name, text, digest: 
 const ownFile = (name: string) => sqlFile(name, readFileSync(new URL(name, import.meta.url), 'utf8'))
 const PRELUDE = ownFile('prelude.sql')
 const SET_ASIDE = ownFile('set-aside.sql')
+const OLDER_COLUMNS = ownFile('older-columns.sql')
 const BRING_BACK = ownFile('bring-back.sql')
 
 /** The SQL files of a folder that has the form of `supabase/`. */
@@ -65,7 +66,7 @@ export async function prepareSchema(db: Database, { prelude, migrations, seed }:
 /** Makes the tables, procedures and rights anew, and fills them with the rows that are there. */
 async function replaceTables(db: Database, migrations: SqlFile[]) {
   console.log('Taking the data over into the tables of this version. This can take a minute …')
-  const text = [SET_ASIDE, ...migrations, BRING_BACK].map(file => file.text).join('\n;')
+  const text = [SET_ASIDE, ...migrations, OLDER_COLUMNS, BRING_BACK].map(file => file.text).join('\n;')
   try {
     await whole(db, { name: 'migrations', text }, `delete from supabase_migrations.schema_migrations; ${recordOf(migrations)}`)
   } catch (error) {
