@@ -45,6 +45,7 @@ test('no text keeps the page waiting, however it is filled', () => {
   expect(parseImport('a\n'.repeat(200_000)).translation).toBe('')
   const cut = 'There is a word at the end of this line that goes on in the next and is divi-\nded. '
   expect(parseImport(cut.repeat(12_000), '', { softWraps: true }).content).toContain('is divided. There')
+  expect(() => parseImport('Chapter 1 A\n'.repeat(8000))).toThrow('没有正文')
   expect(process.cpuUsage(begun).user / 1000).toBeLessThan(5000)
 })
 

@@ -159,6 +159,8 @@ interface Section {
 }
 const inLanguage = (headings: readonly Heading[], language: Language) => headings.find(({ title }) => detectLanguage(title) === language)
 
+const OTHER = { en: 'zh', zh: 'en', und: '' } as const
+
 /** Both languages apart, and which paragraphs go together. */
 interface Separated extends Texts {
   pairs: SentencePair[]
@@ -170,22 +172,27 @@ function languagesOf(text: string): Separated {
   const { all, counting } = findHeadings(lines)
   const sections: Section[] = [{ headings: [], body: [] }]
   let open = sections[0]
+  /** Chapters whose title has no translation yet, by its language and its number. */
+  const waiting = new Map<string, Section[]>()
   /** The title of a chapter may have its translation below it. One with a number has it also where the translated chapter begins. */
-  const isTranslated = (section: Section, heading: Heading) => {
-    const [title, ...others] = section.headings
-    const both = title && others.length === 0 && title.number === heading.number ? [title, heading] : []
-    const isThere = heading.number !== null || (section === open && !section.body.some(line => line.trim()))
-    return isThere && inLanguage(both, 'en') && inLanguage(both, 'zh')
+  const translatedBy = ({ title, number }: Heading): Section | undefined => {
+    const others = waiting.get(`${OTHER[detectLanguage(title)]} ${number}`)
+    if (number !== null) return others?.shift()
+    return others?.at(-1) === open && !open.body.some(line => line.trim()) ? others.pop() : undefined
   }
   for (const [i, line] of lines.entries()) {
     const heading = all.get(i)
-    const translated = heading && sections.find(section => isTranslated(section, heading))
+    const translated = heading && translatedBy(heading)
     if (translated) {
       translated.headings.push(heading)
       open = translated
     } else if (heading && counting.has(i)) {
       open = { headings: [heading], body: [] }
       sections.push(open)
+      const name = `${detectLanguage(heading.title)} ${heading.number}`
+      const alike = waiting.get(name)
+      if (alike) alike.push(open)
+      else waiting.set(name, [open])
     } else open.body.push(line)
   }
   const parts = sections.map(({ headings, body }) => {
