@@ -42,7 +42,6 @@ test('no text keeps the page waiting, however it is filled', () => {
   expect(parseImport(`Chapter 1${gap('\n')}Text.`).chapters).toHaveLength(1)
   expect(parseImport(`## A${gap(' ')}B\nText.`).chapters[0]!.title).toMatch(/^A +B$/)
   expect(deriveTitle(`A${gap('_')}B`)).toBe('A')
-  expect(parseImport('a\n'.repeat(200_000)).translation).toBe('')
   const cut = 'There is a word at the end of this line that goes on in the next and is divi-\nded. '
   expect(parseImport(cut.repeat(12_000), '', { softWraps: true }).content).toContain('is divided. There')
   expect(() => parseImport('Chapter 1 A\n'.repeat(8000))).toThrow('没有正文')

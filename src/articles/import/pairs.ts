@@ -125,7 +125,7 @@ const AT_ONCE = 200
 export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph[], known: Known = new Map()): Match[] {
   const fitOf = (matches: Match[]) => matches.reduce((sum, { fit }) => sum + fit, 0)
   const found: Match[] = []
-  for (let [i, j] = [0, 0]; ; ) {
+  for (let [i, j] = [0, 0]; i < en.length && j < zh.length; ) {
     const [matches] = [true, false]
       .map(isEnglishFirst => bestMatches(en.slice(i, i + AT_ONCE), zh.slice(j, j + AT_ONCE), known, isEnglishFirst))
       .toSorted((one, other) => fitOf(other) - fitOf(one))
@@ -137,6 +137,7 @@ export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph
     i = last ? en.indexOf(last.en.at(-1)!, i) + 1 : i + AT_ONCE
     j = last ? zh.indexOf(last.zh.at(-1)!, j) + 1 : j + AT_ONCE
   }
+  return found
 }
 
 const linesOf = (text: string) => text.split('\n').flatMap(line => line.trim() || [])
