@@ -246,6 +246,44 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['able', '能够的'],
     ],
     ['abandon 放弃  They abandoned the sinking ship. 他们弃船了。', ['abandon', '放弃 They abandoned the sinking ship. 他们弃船了。']],
+    // Families, opposites and what looks alike
+    [
+      'care n. 关心 → careful adj. 小心的\ntall 高的 — short 矮的\nA.adapt 适应 B.adopt 采用\nact v.行动action n.行动actor n.演员\ncontact 用email联系',
+      ['care', 'n. 关心'],
+      ['careful', 'adj. 小心的'],
+      ['tall', '高的'],
+      ['short', '矮的'],
+      ['adapt', '适应'],
+      ['adopt', '采用'],
+      ['act', 'v.行动'],
+      ['action', 'n.行动'],
+      ['actor', 'n.演员'],
+      ['contact', '用email联系'],
+    ],
+    // Any sign separates, and stands before an entry.
+    [
+      'cow≈奶牛\ncat____猫\nache△ v. 疼痛\n🍎apple🍎苹果\n#acid 酸\ngo Dutch AA制',
+      ['cow', '奶牛'],
+      ['cat', '猫'],
+      ['ache', 'v. 疼痛'],
+      ['apple', '苹果'],
+      ['acid', '酸'],
+      ['go Dutch', 'AA制'],
+    ],
+    // Meanings that had no room in their line, where each entry ends with its page
+    [
+      'expression n. 表情；表达\n方式 p.3\ncredit /ˈkredɪt/ card 信用卡 p.S1\nput on 穿上 p.10',
+      ['expression', 'n. 表情；表达方式'],
+      ['credit card', '信用卡'],
+      ['put on', '穿上'],
+    ],
+    // Irregular verbs, but no other three words
+    ['go went gone 去\ncut cut cut 切\nsee saw seen 看见', ['go', 'went gone 去'], ['cut', 'cut cut 切'], ['see', 'saw seen 看见']],
+    ['by the way 顺便说一下\nside by side 并肩', ['by the way', '顺便说一下'], ['side by side', '并肩']],
+    // The Chinese first, in every form
+    ['1.考试 exam 2.起飞：take off\n3.n. 试卷 paper', ['exam', '考试'], ['take off', '起飞'], ['paper', 'n. 试卷']],
+    ['苹果\napple\n照顾\nlook after', ['apple', '苹果'], ['look after', '照顾']],
+    ['apple\nbanana\ncherry\n苹果\n香蕉\n樱桃', ['apple', '苹果'], ['banana', '香蕉'], ['cherry', '樱桃']],
   ]
   for (const [pasted, ...entries] of lists) {
     const { items, errors } = parsePastedVocabularyPairs(pasted)

@@ -1,0 +1,129 @@
+import { PART_OF_SPEECH } from '../../engine/rare-meanings.ts'
+import { CHINESE, HAN, MAX_MEANING } from './vocabulary-rows.ts'
+
+/** What an entry of a word list is made of: “abandon [əˈbændən] v. 放弃” is English, its sound, a part of speech and Chinese. */
+
+/** A longer text is a paragraph, and no entry: the patterns below would take their time over it. */
+export const LONGEST_ENTRY = 4 * MAX_MEANING
+
+// Parts of speech
+
+const inAnyCase = (names: string) =>
+  [names, names.replace(/(?<=^|\|)[a-z]/g, letter => letter.toUpperCase()), names.toUpperCase()].join('|')
+const DOTTED = `(?:v\\.t|v\\.i|link(?:ing)?\\s?v|modal v|${inAnyCase(`${PART_OF_SPEECH}|interj|excl|quant|phr|pl|ad`)}|a)\\s?\\.`
+/** Some lists leave the dot away; no headword ends in one of these. */
+const PLAIN = '(?:link(?:ing)? ?v|aux v|n|vt|vi|v|adj|adv|prep|conj|pron|num|aux|interj|quant|abbr)'
+/** One or several, as in “vt. & n.” and “adj/adv”; without dots only where Chinese follows. */
+const LABEL = `(?:(?:${DOTTED}(?:(?![A-Za-z])|(?=${DOTTED}))[\\s/&,]*)+|${PLAIN}(?:\\s*[/&,]\\s*${PLAIN}){0,3}(?=[\\s:：]*(?:[${HAN}(（]|$)))`
+const ONLY_LABEL = new RegExp(`^[\\s(（[【]*(?:${LABEL}\\s*)+[)）\\]】:：]*\\s*$`)
+export const isLabel = (text: string) => text.length < 80 && ONLY_LABEL.test(text)
+
+// Sounds
+
+const IPA = `[^\\x00-\\x7f${HAN}]`
+const PHONETIC = 'ˈˌəɪʊɔæʌɑɒɜθðʃʒŋː'
+const SOUND = `(?:${[
+  `\\[[^\\][\\x80-\\uffff]*${IPA}[^\\][${HAN}]*\\]`,
+  `/[^/\\x80-\\uffff]*${IPA}[^/${HAN}]*/`,
+  `\\[(?!${DOTTED}|${PLAIN}\\])[a-z:']*\\]`,
+  `(?<=^|\\s)/[a-z:']+/`,
+  `\\[(?:[英美]\\s*[^\\][${HAN}]+)+\\]`,
+  `[({][^(){}/,${HAN}${PHONETIC}]*[${PHONETIC}][^(){}/,${HAN}]*[)}]`,
+  // In a column of its own
+  `(?<=[\\s,])[a-z(]*[${PHONETIC}][a-z()ɡɛ'.:${PHONETIC}]*(?=[\\s,]|$)`,
+].join('|')})`
+/** Whose sound it is. “US” and “UK” are words, too. */
+const COUNTRY = `(?:(?:[英美]式?|KK|DJ)[:：]?|(?:UK|US)(?:[:：]|(?=\\s*${SOUND}\\s*(?:UK|US))|(?<=[/\\]]\\s*(?:UK|US))))`
+/** How a headword sounds, in one or several countries. */
+const SOUNDS = new RegExp(`(?:(?:${COUNTRY}\\s*)?${SOUND}[\\s,，;；]*)+`, 'g')
+const LAST_SOUND = new RegExp(`(?:${COUNTRY}\\s*)?${SOUND}\\s*$`)
+
+/** An entry without the sounds that stand before its meaning, or at its end. Those of other parts of speech stay with them. */
+export function withoutSounds(entry: string): string {
+  if (entry.length > LONGEST_ENTRY) return entry
+  const silent = entry.replace(SOUNDS, sounds => ' '.repeat(sounds.length))
+  const chinese = silent.search(CHINESE)
+  const [english, meaning] = chinese < 0 ? [silent, ''] : [silent.slice(0, chinese), entry.slice(chinese)]
+  return (english.replace(/ {2,}/g, ' ') + meaning.replace(LAST_SOUND, '')).trim()
+}
+
+/** How a word sounds, or its part of speech, on a line of its own. */
+export const isBetween = (text: string) => withoutSounds(text) === '' || isLabel(text)
+
+/** The word, as in "prep n. 准备" and "link v. 连接": verbs like “seem”, which are marked as link v., mean something else. */
+const WORD_LIKE_LABEL = /^(?:prep\s+n\b|link\s+v\b.*[连联链接])/
+
+/** Whether a text belongs to the entry above it: a part of speech with its meaning, for which textbooks and dictionaries begin a line. */
+export function goesOn(line: string): boolean {
+  const text = withoutSounds(line)
+  const chinese = text.search(CHINESE)
+  return chinese > 0 && isLabel(text.slice(0, chinese)) && !WORD_LIKE_LABEL.test(text)
+}
+
+// Pieces
+
+/** A bracket is what it holds. */
+function kindOfBracket(bracket: string, text: string, at: number): string {
+  const inside = bracket.slice(1, -1).trim()
+  if (/^\d+$/.test(inside)) return 'n'
+  if (/^[英美]式?$/.test(inside)) return 'f'
+  if (CHINESE.test(inside) || CHINESE.test(text.charAt(at - 1))) return 'c'
+  if (isLabel(inside)) return 'l'
+  if (!/[A-Za-z.…]/.test(inside)) return '-'
+  return /^[(（]/.test(bracket) && !/[,，;；:：=]|^(?:N?AmE|BrE|also|pl\.) /.test(inside) ? 'e' : 'f'
+}
+
+/** Chinese words that begin with letters, and what is counted: 1990年代, 12个. */
+const LETTER_WORD = /^(?:AA制|B超|IC卡|IP[地电]|K歌|SIM卡|T恤|U盘|X光|X射线|\d+(?:世纪|年(?!级)|[月天个岁]|小时|分钟))/
+
+/** Letters right before Chinese end the English, unless that has them already: VIP客户 is a VIP, T恤 a T-shirt or t-shirt, MP3播放器 an mp3. */
+function kindOfLetters(letters: string, text: string, at: number): string {
+  if (LETTER_WORD.test(text.slice(at, at + 20))) return 'c'
+  const other = letters.toLowerCase() + (letters.length > 1 ? '\\b' : '-')
+  return /[A-Z\d]/.test(letters) && new RegExp(`\\b(?:${letters}|${other})`).test(text.slice(0, at)) ? 'c' : 'e'
+}
+
+/** In “the + 比较级” they stand for a word, as “adj.” does in “be + adj. + of sb.” */
+const GRAMMAR = '(?:动词|动名词|名词|形容词|副词|代词|比较级|最高级|不定式|从句|宾语|过去分词|现在分词|原形)[^\\s,，]*(?=[\\s,，])'
+
+/** Each is tried where the piece before it ends. */
+const PIECES: readonly (readonly [kind: string | typeof kindOfLetters, pattern: RegExp])[] = [
+  ['t', /[^\S\t]*\t\s*/y],
+  ['-', /\s+/y],
+  [kindOfBracket, /\([^()]*\)|（[^（）]*）|\[[^\][]*\]|【[^【】]*】|[{<〔〈《「][^{}<>〔〕〈〉《》「」]*[}>〕〉》」]/y],
+  ['e', new RegExp(`(?<=\\+\\s*)(?:${GRAMMAR}|${DOTTED})|${DOTTED}(?=\\s*\\+)`, 'y')],
+  ['l', new RegExp(`(?<=[^A-Za-z\\d.'-])${LABEL}`, 'y')],
+  // What a meaning like ……的数量 or ……之一 leaves open belongs to it.
+  ['c', new RegExp(`(?:(?<![….])(?:…+|\\.{3,})(?=的(?!确)|之))?[${HAN}]+…*`, 'y')],
+  [kindOfLetters, new RegExp(`(?<![A-Za-z\\d.'-])[A-Za-z\\d]{1,9}(?=[${HAN}])`, 'y')],
+  [
+    'n',
+    new RegExp(`(?<![A-Za-z\\d.])(?:[\\u2460-\\u249b]|\\d{1,4}[.、)）](?!\\d)|[A-Z][.、](?=\\s?[a-z]{2})(?<=[${HAN}][\\s;；]*..))`, 'y'),
+  ],
+  ['f', /[([（【]|=(?=\s?[A-Za-z])|\+(?=[A-Za-z])/y],
+  ['e', /[\p{Script=Latin}\p{M}\d]+(?:['’.-][\p{Script=Latin}\p{M}\d]+)*(?:\.(?!\.)|['’]|\+\+|_+(?=\s))?|(?<=[\w.)）])[!?]+/uy],
+]
+
+function pieceAt(text: string, at: number): readonly [kind: string, end: number] {
+  for (const [kind, pattern] of PIECES) {
+    pattern.lastIndex = at
+    const [piece] = pattern.exec(text) ?? []
+    if (piece) return [typeof kind === 'string' ? kind : kind(piece, text, at), at + piece.length]
+  }
+  return ['-', at + 1]
+}
+
+/**
+ * The pieces of a text: a letter for the kind of each, and where each begins and the last one ends. `e` is English, `c` Chinese, `l` a part
+ * of speech, `f` another form or spelling as in “(began, begun)” and “= bike”, `n` a number, `t` a tab, and `-` any other sign.
+ */
+export function piecesOf(text: string): { kinds: string; at: readonly number[] } {
+  const at = [0]
+  let kinds = ''
+  while (at[kinds.length] < text.length) {
+    const [kind, end] = pieceAt(text, at[kinds.length])
+    kinds += kind
+    at.push(end)
+  }
+  return { kinds, at }
+}
