@@ -110,10 +110,11 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
   await expectAll([['get_wordbook', { wordbookId }, found({ word: 'zebra' })]])
   assistantOf(teacher, 'teacher')
   // The newer version comes beside the one that was given.
-  const newer = { wordbookQuery: '第一课', assignment: { studentQuery: '小雨', dailyNewWords: 6 } }
+  const newer = { wordbookId: '第一课', assignment: { studentIds: ['小雨'], dailyNewWords: 6 } }
   const told = { stillActive: [{ assignmentId }], summary: expect.stringMatching(/每天6个；之前布置的旧版还在进行/) }
   await expectAll([
     ['assign_existing_wordbook', newer, told],
+    ['open_page', { route: 'student-detail', params: { studentId: '小雨' } }, { verified: true }],
     ['cancel_wordbook_assignment', { assignmentId }, { verified: true }],
   ])
   assistantOf(student, 'student')

@@ -7,7 +7,7 @@ import { state } from '../../../core/state.ts'
 import { currentBook, currentBookTitle, hasActiveUserWordbookStudy } from '../../../learning/current-book.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
 import { articlesOf } from '../articles/own-articles.ts'
-import { enumeration, object, text } from '../schema.ts'
+import { enumeration, idOrName, object, text } from '../schema.ts'
 import { askWhoAnswers, openWordbook } from '../studying/practice.ts'
 import { accounts } from '../teaching/accounts.ts'
 import { isWaiting, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
@@ -70,7 +70,14 @@ export const openPage = tool({
   inputSchema: object(
     {
       route: { ...enumeration(Object.keys(routes) as Route[]), maxLength: 80 },
-      params: object({ articleId: id, wordbookId: id, revisionId: id, studentId: id, courseId: course, courseQuery: course }),
+      params: object({
+        articleId: id,
+        wordbookId: id,
+        revisionId: id,
+        studentId: idOrName('student'),
+        courseId: course,
+        courseQuery: course,
+      }),
     },
     ['route'],
   ),

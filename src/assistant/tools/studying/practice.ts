@@ -18,7 +18,7 @@ import { setQuickSelection } from '../../../study/browse/quick-page.ts'
 import { startStudyWarmup } from '../../../study/content/warmups.ts'
 import { readLearningRecords } from '../../../study/local-state.ts'
 import { studyQueueForMode } from '../../../study/modes.ts'
-import { boolean, enumeration, object, strings, text } from '../schema.ts'
+import { boolean, enumeration, idOrName, object, strings, text } from '../schema.ts'
 import { actionFailed, question, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { answering, type BookSource, bookInStudy, bookSource, selectItems, unfinished } from './book-source.ts'
 import { beginFavoritePractice, startCoaching, tellFirst } from './hosted-starts.ts'
@@ -142,7 +142,7 @@ export const startPractice = tool({
       courseQuery: course,
       wordbookId: id,
       revisionId: id,
-      studentId: id,
+      studentId: idOrName('student'),
       scope: enumeration(['today-new', 'today-review', 'custom', 'book']),
       itemIds: strings,
     },

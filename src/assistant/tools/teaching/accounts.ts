@@ -3,6 +3,7 @@ import { getAllProfiles } from '../../../cloud/teaching/administration.ts'
 import { getTeachingRelationships } from '../../../cloud/teaching/students.ts'
 import { normalizedProfileRole, type Role } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
+import { isUuid } from '../../../engine/uuid.ts'
 import { normalize } from '../keys.ts'
 import { finders } from '../names.ts'
 import { enumeration, object, text } from '../schema.ts'
@@ -56,7 +57,7 @@ interface Wanted {
 export async function resolveStudents(context: ToolContext, { studentIds = [], studentQuery }: Wanted): Promise<AccountRow[]> {
   const visible = await accounts(context)
   if (studentIds.length > 0) {
-    const chosen = new Set(studentIds)
+    const chosen = new Set(studentIds.map(id => (isUuid(id) ? id : theOne(visible, normalize(id)).id)))
     const found = visible.filter(({ id }) => chosen.has(id))
     if (found.length < chosen.size) throw new AppError('所选学生不在当前账号可布置范围内', { code: 'STUDENT_SCOPE_DENIED' })
     return found

@@ -1,6 +1,6 @@
 import { AppError } from '../../../cloud/errors.ts'
 import { calendarDay, normalize } from '../keys.ts'
-import { object, text } from '../schema.ts'
+import { idOrName, object, text } from '../schema.ts'
 import { tool } from '../tool.ts'
 import { assignmentSchema } from '../wordbooks/create-wordbook.ts'
 import { catalog } from '../wordbooks/wordbooks.ts'
@@ -22,7 +22,7 @@ export const assignExistingWordbook = tool({
   title: '布置已有词书',
   description:
     '一次完成已有词书布置：按学生姓名和词书名称解析唯一真实对象，检查当前教师/管理员权限，锁定所选不可变版本，调用原布置并回读。默认每天30个、不造截止日期。只布置当前账号已有的自建教学词书，不复制词书，也不用模型逐步查目录和传ID；整条命令可completeAfterTools:true。',
-  inputSchema: object({ wordbookQuery: text(120), wordbookId: text(100), revisionId: text(100), assignment: assignmentSchema }, [
+  inputSchema: object({ wordbookQuery: text(120), wordbookId: idOrName('wordbook'), revisionId: text(100), assignment: assignmentSchema }, [
     'assignment',
   ]),
   roles: ['teacher', 'admin'],

@@ -12,7 +12,7 @@ import { invalidateTeacherContentDashboard } from '../../../teaching/content.ts'
 import { invalidate as forgetStudents } from '../../../teaching/student-data.ts'
 import { calendarDay, dateKey, stableId } from '../keys.ts'
 import { get, put, recordKey } from '../records.ts'
-import { integer, object, strings, text } from '../schema.ts'
+import { idOrName, integer, object, strings, text } from '../schema.ts'
 import { DONE, nothingThere, pageOf, paging, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
 import { namesOf, resolveStudents } from './accounts.ts'
 
@@ -125,7 +125,7 @@ export const assignWordbook = tool({
   inputSchema: object(
     {
       revisionId: text(100),
-      wordbookId: text(100),
+      wordbookId: idOrName('wordbook'),
       studentIds: strings,
       studentQuery: text(200),
       dailyNewWords: integer(),

@@ -8,7 +8,7 @@ import { lexicalTypeOf } from '../../../library/import/vocabulary-rows.ts'
 import { correctedEntry } from '../../../library/own/corrected-entry.ts'
 import { toStudyItem } from '../../../library/own/revision-items.ts'
 import { getRichRevision } from '../../../private_library/rich-documents.ts'
-import { boolean, idOrName, object, strings, text } from '../schema.ts'
+import { boolean, object, strings, text } from '../schema.ts'
 import { nothingThere, run, tool } from '../tool.ts'
 import { parseDocument } from './documents.ts'
 import { type DraftItem, documentSchema, draftSummary, itemsOf, prepare } from './drafts.ts'
@@ -102,7 +102,7 @@ export const reviseWordbook = tool({
     '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加进去，书中已有的换成新写法；removeLemmas移除；其余词条不变，不必重传。save:true当即保存，应用会请用户确认；还要分批添加时不传，最后save_wordbook。',
   inputSchema: object(
     {
-      wordbookId: idOrName('wordbook'),
+      wordbookId: text(100),
       revisionId: text(100),
       title: text(120),
       description: text(1000),

@@ -148,7 +148,7 @@ export const getWordbook = tool({
   description:
     '分页读取词书真实词条，默认20条、最多50条；完整模式同时返回同一页的完整词条资料。按nextOffset继续直至hasMore=false，不能把当前页宣称为整本。服务端决定权限。',
   inputSchema: object(
-    { wordbookId: idOrName('wordbook'), revisionId: text(100), complete: boolean, offset: integer(0, 25_000), limit: integer(1, 50) },
+    { wordbookId: text(100), revisionId: text(100), complete: boolean, offset: integer(0, 25_000), limit: integer(1, 50) },
     ['wordbookId'],
   ),
   accountData: true,
