@@ -21,5 +21,7 @@ test.each([
 test('whatever a model writes is read at once', () => {
   const begun = process.cpuUsage()
   for (const text of ['" a', '{"a":', '[', '" ', '“', ", '", '{"a":"\\"']) writtenRecord(`{${text.repeat(300_000)}`)
+  // Some end in line breaks until they have no more room.
+  expect(writtenRecord(`{"a":1,${'\n'.repeat(200_000)}`)).toEqual({ a: 1 })
   expect(process.cpuUsage(begun).user / 1000).toBeLessThan(5000)
 })

@@ -8,7 +8,7 @@ const MEANT: Record<string, string> = {
 
 /** A text with any kind of quotation marks, a word without, or one sign. What ends a text is followed by what may come after one: else it is a quotation in it. */
 const PIECE =
-  /"((?:\\.|(?!"\s*(?:[,:}\]]|$)).)*)("?)|[“”]((?:\\.|(?![“”]\s*(?:[,:}\]，：｝］]|$)).)*)([“”]?)|(?<=[{[,:]\s*)'((?:\\.|(?!'\s*(?:[,:}\]]|$)).)*)('?)|([A-Za-z_]\w*)|./gs
+  /"((?:\\.|(?!"\s*(?:[,:}\]]|$)).)*)("?)|[“”]((?:\\.|(?![“”]\s*(?:[,:}\]，：｝］]|$)).)*)([“”]?)|'(?<=[{[,:]\s*')((?:\\.|(?!'\s*(?:[,:}\]]|$)).)*)('?)|([A-Za-z_]\w*)|./gs
 
 /** No answer has records in records in records so often. */
 const DEEPEST = 50
