@@ -183,7 +183,7 @@ const DONE = new RegExp(
 )
 
 /** Does a reply say that something is done? */
-export const saysDone = (text: string) => DONE.test(text)
+export const saysDone = (text: string) => DONE.test(text.slice(0, 600))
 
 /** Does it say so of the assistant itself? 你今天已经学了 14 个词 doesn't. */
 export const saysItDid = (text: string) =>
