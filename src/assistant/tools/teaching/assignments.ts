@@ -200,7 +200,7 @@ export const cancelWordbookAssignment = tool({
       const given = wordbooks.flatMap(({ title, assignments }) => assignments.map(row => ({ title, ...row })))
       const found = given.find(({ id }) => id === assignmentId)
       if (!found) throw nothingThere('这项布置')
-      return `取消布置给“${found.student_name}”的《${found.title}》`
+      return `取消布置给“${found.student_name}”的《${found.title}》（第${found.version_no}版，每天${found.daily_new_words}个）`
     },
     otherwise: '取消词书布置',
   },
