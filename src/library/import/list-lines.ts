@@ -55,7 +55,10 @@ const BULLET =
   /^(?:-\s+|[^\p{L}\p{N}\p{Sc}\s°.([（【「/{-]|[\u2460-\u249b]|\d\u20e3|[([（][ ivx]{0,4}[)\]）]|[A-Za-z][)）]|[A-Z][.、](?: (?=[a-z])|(?=[a-z]{3}))|\s)+/u
 const NUMBER = /^[([（【「]?\d{1,4}\s*(?:[.．、,，:：)）\]】」]|\t)\s*(?=[^\d\s])/
 /** Without a sign behind it, a number may belong to the entry: “24 hours”. In a list there is a next one. */
-const BARE_NUMBER = new RegExp(`(?<=^|\\t| {2}|\\u3000{2}|[${HAN}] )(\\d{1,4})(?:[ \\t]{1,9}(?=[^\\d\\s.,、)])|(?=[a-z]{3}))`, 'gm')
+const BARE_NUMBER = new RegExp(
+  `(?:(?<=^|\\t)|(?<= {2}|\\u3000{2}|[${HAN}] )(?=\\d+ [A-Za-z]))(\\d{1,4})(?:[ \\t]{1,9}(?=[^\\d\\s.,、)])|(?=[a-z]{3}))`,
+  'gm',
+)
 
 /** Where in a textbook an entry stands, in the first columns. */
 const PLACE = /^(?:(?:[A-Za-z]{0,7}\.? ?\d+|第\S{1,5})\t\s*)+(?=([^\t]+)\t)/
@@ -63,7 +66,7 @@ const PLACE = /^(?:(?:[A-Za-z]{0,7}\.? ?\d+|第\S{1,5})\t\s*)+(?=([^\t]+)\t)/
 const PAGE = /\s(?:[Pp]\.?\s?\d{1,3}|[★☆*]{1,5})$|[\t,;]\s{0,3}\d{1,4}$/
 /** Any such sign behind the Chinese, where most lines have one: `(12)`, `U1`, `…… 12`, `2027-01-02`. */
 const LISTED_PAGE = new RegExp(
-  `(?<=[${HAN})）】；。！？])(?:[\\s,;.…·]+[([（]?|[([（])[Pp]{0,2}\\.?\\s?[LMSU]?\\d[\\d\\s/:-]*[)\\]）]?(?=\\t|$)`,
+  `(?<=[${HAN})）】；。！？…])(?:\\s*[,;]\\s*|\\s+(?:[.…·]{2,}\\s*)?[([（]?|[([（])[Pp]{0,2}\\.?\\s?[LMSU]?\\d[\\d\\s/:-]*[)\\]）]?(?=\\t|$)`,
   'g',
 )
 
@@ -108,6 +111,9 @@ const HEADING = new RegExp(
 )
 export const isHeading = (text: string) => HEADING.test(text) && !goesOn(text)
 
+/** Above a whole list. Taken for the first meaning, it would give each word its neighbour's. */
+const TITLE = /[:：]$|单词|词汇|词组|短语|第.{1,3}[课元]|册/
+
 /** Whether a line is a headword, `e`, or a meaning, `c`, and nothing else. */
 function kindOf({ text }: Line): string {
   if (/[A-Za-z]/.test(text)) return CHINESE.test(text) || isHeading(text) || isBetween(text) ? '-' : 'e'
@@ -119,7 +125,7 @@ function kindOf({ text }: Line): string {
  * other. A headword above its meaning stays as it is, since more may follow there.
  */
 function joined(lines: readonly Line[]): Line[] {
-  const kinds = lines.map(kindOf).join('')
+  const kinds = lines.map((line, i) => (i === 0 && TITLE.test(line.text) ? '-' : kindOf(line))).join('')
   const alone = kinds.replaceAll('-', '')
   const isChineseFirst = /^c+e.*ce+$/.test(alone) && 2 * alone.length > kinds.length
   const meanings = new Map<number, number>()

@@ -272,10 +272,10 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ],
     // Meanings that had no room in their line, where each entry ends with its page
     [
-      'expression n. 表情；表达\n方式 p.3\ncredit /ˈkredɪt/ card 信用卡 p.S1\nput on 穿上 p.10',
+      'expression n. 表情；表达\n方式 p.3\ncredit /ˈkredɪt/ card 信用卡 p.S1\nso … that 如此…… p.10',
       ['expression', 'n. 表情；表达方式'],
       ['credit card', '信用卡'],
-      ['put on', '穿上'],
+      ['so ... that', '如此……'],
     ],
     // Irregular verbs, but no other three words
     ['go went gone 去\ncut cut cut 切\nsee saw seen 看见', ['go', 'went gone 去'], ['cut', 'cut cut 切'], ['see', 'saw seen 看见']],
@@ -295,6 +295,10 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
 })
 
 test('a heading is no entry and takes none', () => {
+  expect(rows('单词表\napple\n苹果\npear\n梨\nThe end')).toEqual([
+    ['apple', '苹果'],
+    ['pear', '梨'],
+  ])
   expect(parsePastedVocabularyPairs('第一课 Food\n苹果 apple\n梨 pear').items.map(({ inputText }) => inputText)).toEqual(['apple', 'pear'])
   const headings = ['Unit 3', 'Unit 4 旅行日记', 'Part One 第一部分', 'II. 短语', '第二课 食物', 'Page 12 词汇表']
   for (const heading of headings) {
