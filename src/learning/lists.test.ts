@@ -1,9 +1,10 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { defaultState, replaceState, state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
+import { seededRandom } from '../engine/question.ts'
 import { DAY_MS } from '../engine/study-day.ts'
 import type { ContentMark, ItemIdentity, ProgressEntry } from '../engine/types.ts'
-import { bookProgressMetrics } from './counts.ts'
+import { bookProgressMetrics, progressSummary } from './counts.ts'
 import { setStudyItems, WORD_ID_MAP } from './current-book.ts'
 import { dayItems } from './day-items.ts'
 import {
@@ -87,6 +88,33 @@ it('notices entries that are replaced, added and removed', () => {
   expect(ids(allDueProgressEntries())).toEqual(['c', 'd'])
   word('a', due)
   expect(ids(allDueProgressEntries())).toEqual(['c', 'd', 'a'])
+})
+
+it('tells after any changes what it tells when everything is counted anew', () => {
+  const random = seededRandom(7)
+  const pick = <T>(...list: T[]) => list[Math.floor(random() * list.length)]
+  setStudyItems(['a', 'b', 'c'].map(lemma => wordStudyItemFromRow({ word_id: lemma, lemma })))
+  const told = () => {
+    const lists = [allDueProgressEntries(), allWeakProgressEntries(), ...Object.values(dayItems('2026-03-10'))]
+    return [progressSummary(), bookProgressMetrics(), ...lists.map(list => ids(list).sort())]
+  }
+  for (let step = 0; step < 500; step++) {
+    const id = pick('a', 'b', 'c', 'd', 'e')
+    const key = pick(`id:${id}`, `id:${id}`, `key:${id}`)
+    const fields = {
+      nextDue: pick(0, at(3, 9), at(4, 1)),
+      lastAttemptAt: pick(0, at(3, 9), now),
+      wrongCount: pick(0, 3),
+      weaknessScore: pick(0, 5),
+    }
+    if (random() < 0.2) setProgress(key, null)
+    else if (random() < 0.1) state.marks.words[id] = { isMasteredOverride: random() < 0.5 } as ContentMark
+    else word(id, { ...fields, day0Pass3Completed: random() < 0.8, clientStateUpdatedAt: step }, key)
+    if (random() < 0.5) continue
+    const followed = told()
+    state.progress = { ...state.progress }
+    expect(followed).toEqual(told())
+  }
 })
 
 it('counts an own word for the book when another device has found it to be a word that was learnt before', () => {
