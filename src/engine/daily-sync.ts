@@ -2,12 +2,12 @@ import { clone } from './clone.ts'
 import { timestampOf } from './study-day.ts'
 import type { StudyDay } from './types.ts'
 
-/** The counters of items, each of which counts once a day, with their columns. */
+/** The counters of items, each of which counts once a day, with their columns and the lists of those that this device knows. */
 export const ITEM_COUNTERS = [
-  ['newLearned', 'new_words'],
-  ['reviewActions', 'reviewed_words'],
-  ['newPhrases', 'new_phrases'],
-  ['phraseReviewActions', 'reviewed_phrases'],
+  ['newLearned', 'new_words', 'newWordIds'],
+  ['reviewActions', 'reviewed_words', 'reviewWordIds'],
+  ['newPhrases', 'new_phrases', 'newPhraseIds'],
+  ['phraseReviewActions', 'reviewed_phrases', 'reviewPhraseIds'],
 ] as const
 /** The counters that devices add up, with their columns. */
 export const COUNTERS = [

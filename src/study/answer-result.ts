@@ -8,7 +8,9 @@ import { localProgressStateClock, statesOf } from '../engine/progress.ts'
 import { clockAfter, stateClockAfter } from '../engine/study-day.ts'
 import type {
   AnswerResult,
+  ContentType,
   DailyDelta,
+  ItemIdentity,
   ProgressEntry,
   StudyItem,
   StudyQuestion,
@@ -100,7 +102,7 @@ export const feedbackOf = ({ option, correct }: Asked, eventId: string): StudyFe
   detail: studyItemCacheKey(option),
 })
 
-export const COUNTERS = {
+const COUNTERS = {
   word: {
     learned: ['newWordIds', 'newLearned'],
     reviewed: ['reviewWordIds', 'reviewActions'],
@@ -117,10 +119,17 @@ export const COUNTERS = {
   },
 } as const
 
+/** What a day's record counts of an item, with its lists. */
+export const countersOf = (type: ContentType) => COUNTERS[type === 'phrase' ? 'phrase' : 'word']
+
+/** An item as those list it: user entries stand among the words, with their type. */
+export const listedId = ({ contentType, contentId }: ItemIdentity) =>
+  contentType === 'unmatched' ? studyItemCacheKey({ contentType, contentId }) : contentId
+
 /** Counts an answer in the day's record. An item is learnt and reviewed once a day. */
-export function countAnswer(record: DailyActivityRecord, delta: DailyDelta, { contentType, contentId }: StudyQueueItem, now: number) {
-  const counters = COUNTERS[contentType === 'phrase' ? 'phrase' : 'word']
-  const id = contentType === 'unmatched' ? `unmatched:${contentId}` : contentId
+export function countAnswer(record: DailyActivityRecord, delta: DailyDelta, item: StudyQueueItem, now: number) {
+  const counters = countersOf(item.contentType)
+  const id = listedId(item)
   const once = ([list, count]: (typeof counters)['learned' | 'reviewed']) => {
     if (record[list].includes(id)) return
     record[list].push(id)

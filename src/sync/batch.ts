@@ -4,7 +4,7 @@ import type { WordProgressRow } from '../cloud/rows.ts'
 import { clearMark, unsentMark, waitingKeys } from '../core/outbox.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { forgetAnswers, waitingAnswers } from './answers.ts'
-import { clearDay, settleDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
+import { clearDay, syncDailyIncrement, wordStages } from './daily.ts'
 import { isDataRefusal, isHistoryRewritten } from './outbox.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
 import type { SyncRun } from './run.ts'
@@ -42,9 +42,8 @@ export async function syncWordLearningBatch(run: SyncRun): Promise<boolean> {
 
   const [day] = days
   const marker = unsentMark('daily', day)!
-  settleDay(day)
   const stored = await run.after(
-    syncDailyIncrement(run.ownerId, day, studyDailyRow(day, wordStages()), run.isCurrent, run.options, async batch => {
+    syncDailyIncrement(run, day, wordStages(), async batch => {
       try {
         if (onlyTime) return await applyDailyIncrement(batch, run.options)
         return await applyLearningSyncBatch(rows as WordProgressRow[], events, batch, run.options)

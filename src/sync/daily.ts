@@ -1,5 +1,4 @@
 import { applyDailyIncrement } from '../cloud/learning/events.ts'
-import type { WriteOptions } from '../cloud/rest.ts'
 import type { PastDayRow, Remote, StudyDailyRow, WordbookTimeRow } from '../cloud/rows.ts'
 import { clearMark, markUnsent, unsentMark } from '../core/outbox.ts'
 import { onLearningReset, state } from '../core/state.ts'
@@ -28,6 +27,7 @@ import { dailyRecord, readDailyRecord } from '../learning/daily-record.ts'
 import { progressRecords } from '../learning/roster.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { keepGoneItems, noteAsked, reconcileDailyRecord } from '../study/plan/today.ts'
+import type { SyncRun } from './run.ts'
 
 /** The account's days as the backend had them last, for the statistics. */
 export let remoteDailyHistory: readonly Remote<PastDayRow>[] = []
@@ -145,13 +145,13 @@ async function persistDailySyncState(ownerId: string, day: StudyDay): Promise<vo
  * attempt repeats the same amounts, and the backend counts them once. True when the backend has it; false when `submit` couldn't send it.
  */
 export async function syncDailyIncrement(
-  ownerId: string,
+  { ownerId, options, isCurrent }: SyncRun,
   day: StudyDay,
-  snapshot: StudyDailyRow,
-  isCurrent: () => boolean,
-  options: WriteOptions,
+  stages: StageCounts,
   submit: (batch: DailyIncrementBatch) => Promise<DailyAcknowledgement | null> = batch => applyDailyIncrement(batch, options),
 ): Promise<boolean | undefined> {
+  settleDay(day)
+  const snapshot = studyDailyRow(day, stages)
   const resetAt = state.ui.learningHistoryResetAt || 0
   const underWay = dailyRecord(day).syncV1?.batch
   // Its amounts stay as they are. What they have brought may be known better by now: another device had asked the words before.

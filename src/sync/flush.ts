@@ -22,7 +22,7 @@ import { dailyRecord } from '../learning/daily-record.ts'
 import { adoptOtherPages, hydrateLocalLearningState } from '../study/local-state.ts'
 import { releaseMarks, sendAnswers } from './answers.ts'
 import { syncWordLearningBatch } from './batch.ts'
-import { clearDay, settleDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
+import { clearDay, syncDailyIncrement, wordStages } from './daily.ts'
 import { reconcileCloudLearningHistoryReset } from './history-reset.ts'
 import { markToSend, type UnsentContentMark, upsertMarks } from './marks.ts'
 import { hasSyncableCloudChanges, isDataRefusal, sendAccepted } from './outbox.ts'
@@ -184,9 +184,8 @@ async function sendDays(run: SyncRun) {
       const marker = unsentMark('daily', day)
       if (marker === undefined) break
       again = Boolean(dailyRecord(day).syncV1?.batch)
-      settleDay(day)
       try {
-        await run.after(syncDailyIncrement(run.ownerId, day, studyDailyRow(day, stages), run.isCurrent, run.options))
+        await run.after(syncDailyIncrement(run, day, stages))
         clearDay(day, marker)
       } catch (error) {
         if (!isDataRefusal(error)) throw error

@@ -6,12 +6,12 @@ import { type Loose, textOf } from '../engine/loose.ts'
 import { localProgressStateClock, remoteProgressStateClock, statesOf } from '../engine/progress.ts'
 import { officialProgressFromRemote, unmatchedProgressFromRemote } from '../engine/progress-rows.ts'
 import { getCurrentStudyDay, stateClockAfter, studyDayStart, timestampOf } from '../engine/study-day.ts'
-import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.ts'
+import type { ContentType, ItemIdentity, LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { byItem, noteKnown, withOwnChanges } from '../learning/own-changes.ts'
 import { changeProgress, progressKeyOf, setProgress } from '../learning/progress.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
-import { COUNTERS } from '../study/answer-result.ts'
+import { countersOf, listedId } from '../study/answer-result.ts'
 import { entryAt, mergeMarker } from './progress-rows.ts'
 
 /**
@@ -66,8 +66,9 @@ function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], id
     // The device's store keeps the later of two states: marked on two devices, an item has an earlier one than this device had made.
     const isEarlier = made === remote && ownClock > remoteClock
     const entry = isEarlier ? { ...remote, clientStateUpdatedAt: stateClockAfter(ownClock), stateClocks: statesOf(remote) } : made
-    if (id && local) noteBegun(id, local, entry.firstStudied ?? 0)
-    if (id && entry !== remote) noteReviewed(type, id, remote)
+    const item = { contentType: type, contentId: id }
+    if (id && local) noteBegun(item, local, entry.firstStudied ?? 0)
+    if (id && entry !== remote) noteReviewed(item, remote)
     if (entry === remote) {
       setProgress(key, entry)
       clearMark('progress', key)
@@ -80,28 +81,28 @@ function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], id
  * Another device has begun the item on an earlier day: then it wasn't new on the day on which this one did, unless it was finished on it.
  * The present day is counted anew anyway.
  */
-function noteBegun(id: string, local: ProgressEntry, first: number) {
+function noteBegun(item: ItemIdentity, local: ProgressEntry, first: number) {
   const here = local.firstStudied ?? 0
   if (!first || first >= here) return
   const day = getCurrentStudyDay(here)
   if (first >= studyDayStart(day) || day === currentStudyDay() || !Object.hasOwn(state.activity, day)) return
   if (isNew(workOn(day)({ ...local, firstStudied: first }))) return
   const record = dailyRecord(day)
-  const [list, count] = COUNTERS[local.contentType === 'phrase' ? 'phrase' : 'word'].learned
-  const others = record[list].filter(listed => !listed.endsWith(id))
+  const [list, count] = countersOf(item.contentType).learned
+  const others = record[list].filter(listed => listed !== listedId(item))
   record[count] -= record[list].length - others.length
   record[list] = others
   storeDays(day)
 }
 
 /** Another device has reviewed the item on an earlier day, which the progress stops telling with what this one has done since. */
-function noteReviewed(type: ContentType, id: string, remote: ProgressEntry) {
+function noteReviewed(item: ItemIdentity, remote: ProgressEntry) {
   const day = getCurrentStudyDay(remote.actualReviewedAt ?? 0)
   if (day === currentStudyDay() || !Object.hasOwn(state.activity, day) || workOn(day)(remote) !== 'reviewed') return
   const record = dailyRecord(day)
-  const [work, listed] = type === 'phrase' ? (['PhraseIds', id] as const) : (['WordIds', type === 'word' ? id : `${type}:${id}`] as const)
-  if ([...record[`new${work}`], ...record[`review${work}`]].includes(listed)) return
-  record[`review${work}`].push(listed)
+  const { learned, reviewed } = countersOf(item.contentType)
+  if ([learned, reviewed].some(([list]) => record[list].includes(listedId(item)))) return
+  record[reviewed[0]].push(listedId(item))
   storeDays(day)
 }
 

@@ -9,7 +9,7 @@ import type { LearningEvent } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { answeredAt, carryProgress, giveAgain, keyOf, revisionOf } from '../learning/own-changes.ts'
 import { changeProgress } from '../learning/progress.ts'
-import { COUNTERS, countAnswer } from '../study/answer-result.ts'
+import { countAnswer, countersOf } from '../study/answer-result.ts'
 
 // Which answers still count
 
@@ -113,7 +113,7 @@ export function replayAnswer(
   const last = prior?.actualReviewedAt ?? 0
   const reviewedToday = last > 0 && (applied ? last < now : last !== now) && getCurrentStudyDay(last) === day
   // Another device may have counted the item from its progress: then the backend's day is no shorter than this one's was.
-  const { learned, reviewed } = COUNTERS[item.contentType === 'phrase' ? 'phrase' : 'word']
+  const { learned, reviewed } = countersOf(item.contentType)
   const isMissing = ([, count]: typeof learned | typeof reviewed) => !applied || (former.activity[day]?.[count] ?? 0) > record[count]
   // Another device may have begun it later: what it told of the answer was for that day.
   const begins = entry.firstStudied === now && getCurrentStudyDay(prior?.firstStudied ?? 0) !== day

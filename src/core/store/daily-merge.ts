@@ -1,5 +1,12 @@
 import { change } from '../../engine/change.ts'
-import { type BookTime, type BookTimes, COUNTERS, type DailyActivityRecord, type DailyIncrementBatch } from '../../engine/daily-sync.ts'
+import {
+  type BookTime,
+  type BookTimes,
+  COUNTERS,
+  type DailyActivityRecord,
+  type DailyIncrementBatch,
+  ITEM_COUNTERS,
+} from '../../engine/daily-sync.ts'
 
 /** One counter of a record: what the backend has confirmed, what a batch carries, what grew since. */
 interface Share {
@@ -34,13 +41,6 @@ function mergedIds(base: readonly string[] = [], mine: readonly string[] = [], s
   return [...stored.filter(id => here.has(id) || !known.has(id)), ...mine.filter(id => !there.has(id) && !known.has(id))]
 }
 
-/** Distinct items: their lists are this device's, a count above the list's length came from other devices. */
-const DISTINCT = [
-  ['newLearned', 'newWordIds'],
-  ['reviewActions', 'reviewWordIds'],
-  ['newPhrases', 'newPhraseIds'],
-  ['phraseReviewActions', 'reviewPhraseIds'],
-] as const
 const ALLOCATIONS = [
   ['newQueueWordIds', 'newQueueWordScope'],
   ['newQueuePhraseIds', 'newQueuePhraseScope'],
@@ -61,7 +61,8 @@ export function mergeDailyRecords(
   if (plannedAt) change(result, { plannedAt, plannedTarget, plannedFor })
   const batch = mergedBatch(base?.syncV1?.batch, mine.syncV1?.batch, stored.syncV1?.batch)
 
-  for (const [count, list] of DISTINCT) {
+  // Their lists are this device's: a count above the list's length came from other devices.
+  for (const [count, , list] of ITEM_COUNTERS) {
     const elsewhere = (record: DailyActivityRecord) => Math.max(0, (record[count] || 0) - (record[list]?.length ?? 0))
     result[list] = mergedIds(base?.[list], mine[list], stored[list])
     result[count] = Math.max(elsewhere(mine), elsewhere(stored)) + result[list].length

@@ -15,9 +15,10 @@ import { currentBookCode, hasActiveUserWordbookStudy, WORDS } from '../../learni
 import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
 import { dayItems } from '../../learning/day-items.ts'
 import { allDueProgressEntries } from '../../learning/lists.ts'
-import type { ProgressEntryRecord, ProgressIdentity } from '../../learning/progress.ts'
+import type { ProgressEntryRecord } from '../../learning/progress.ts'
 import { bookRecords, type ProgressRow } from '../../learning/roster.ts'
 import { currentStudyDay, processedStudyDay } from '../../learning/study-day.ts'
+import { countersOf, listedId } from '../answer-result.ts'
 import { activeLearningTask } from '../learning-task.ts'
 import { todayNewWords, todaysChoice } from './allocation.ts'
 
@@ -33,9 +34,6 @@ export function newToday(day: StudyDay = currentStudyDay(), rows = bookRecords()
   return [...begun, ...finished].sort((a, b) => (a.progress.firstStudied ?? 0) - (b.progress.firstStudied ?? 0))
 }
 
-/** An item as the day's record lists it: user entries stand among the words, with their type. */
-const listedId = ({ contentType, contentId, cacheKey }: ProgressIdentity) => (contentType === 'unmatched' ? cacheKey : contentId)
-
 /** How many items were reviewed on a day, in whatever book. One that was only tried is still to do. */
 export function reviewedToday(day: StudyDay = currentStudyDay()): number {
   const { reviewed } = dayItems(day)
@@ -44,21 +42,17 @@ export function reviewedToday(day: StudyDay = currentStudyDay()): number {
   return progressIsWhole() ? reviewed.length + inAll(record.gone) : Math.max(reviewed.length, inAll(record))
 }
 
-const LISTS = [
-  ['newWordIds', 'newLearned', 'new', false],
-  ['newPhraseIds', 'newPhrases', 'new', true],
-  ['reviewWordIds', 'reviewActions', 'reviewed', false],
-  ['reviewPhraseIds', 'phraseReviewActions', 'reviewed', true],
-] as const
-
 /** The items that a day's record lists, as the progress tells of them. */
 function toldItems(day: StudyDay) {
   const { begun, finished, reviewed } = dayItems(day)
-  const told = { new: [...begun, ...finished], reviewed }
-  return LISTS.map(([list, count, work, phrases]) => {
-    const ids = told[work].flatMap(({ identity }) => ((identity.contentType === 'phrase') === phrases ? listedId(identity) : []))
-    return { list, count, ids }
-  })
+  const told = { learned: [...begun, ...finished], reviewed }
+  return (['learned', 'reviewed'] as const).flatMap(work =>
+    (['word', 'phrase'] as const).map(type => {
+      const [list, count] = countersOf(type)[work]
+      const ids = told[work].flatMap(({ identity }) => (countersOf(identity.contentType)[work][0] === list ? listedId(identity) : []))
+      return { list, count, ids }
+    }),
+  )
 }
 
 /**
