@@ -140,7 +140,7 @@ function callsIn(answer: Fields, before: string, known: ReadonlySet<unknown>) {
   if (message !== undefined || done !== undefined) return []
   const call = callOf(answer)
   if (call) return [call]
-  const name = CALLED.exec(before)?.[1]
+  const name = CALLED.exec(before.slice(-200))?.[1]
   return name && known.has(name) ? [{ name, arguments: answer }] : [null]
 }
 
@@ -185,8 +185,11 @@ export function stepJob(messages: unknown[], tools: Fields[], appContext: unknow
 /** What a reply says when only the application itself can do what was asked. */
 const NEEDS_APP = '[[APP]]'
 /** As some write it, who say nothing else then. */
-const ONLY_NEEDS_APP = /^[\s[［【]+APP[\s\]］】。.]+$/
-const MAY_NEED_APP = /^[\s[［【]*A?P{0,2}[\s\]］】。.]*$/
+const ONLY_NEEDS_APP = /^[[［【]+\s*APP\s*[\]］】]+[。.]?$/
+const MAY_NEED_APP = /^[[［【]*\s*A?P{0,2}\s*[\]］】]*[。.]?$/
+/** No mark is longer: what is, needn't be looked at. */
+const LONGEST_MARK = 20
+const isMark = (text: string, mark: RegExp) => text.length < 1000 && text.trim().length <= LONGEST_MARK && mark.test(text.trim())
 const LONGEST_REPLY = 64_000
 
 const REPLY = `你是英语学习应用“词屿”的助手，面向说中文的英语学习者和教师。按 prompt 回答 input.conversation 的最后一条用户消息；input.materials 是随消息附上的资料和刚才从应用里读到的内容，input.today 是今天的日期。直接输出答复正文，可以用 Markdown，不要输出 JSON，不要复述要求。`
@@ -258,7 +261,7 @@ export const KINDS: Record<string, Kind> = {
   },
 }
 
-const needsApp = ({ text }: Said) => text.includes(NEEDS_APP) || ONLY_NEEDS_APP.test(text)
+const needsApp = ({ text }: Said) => text.includes(NEEDS_APP) || isMark(text, ONLY_NEEDS_APP)
 
 export function generationJob(name: string, prompt: string, input: Fields): Job<{ value: unknown }> {
   const { instruction, maxTokens, read } = KINDS[name]!
@@ -277,7 +280,7 @@ export function withoutMark(onText: (piece: string) => void) {
   let spoken = false
   return (piece: string) => {
     held += piece
-    if (!spoken && MAY_NEED_APP.test(held)) return
+    if (!spoken && isMark(held, MAY_NEED_APP)) return
     const marked = held.indexOf(NEEDS_APP)
     if (marked >= 0) {
       held = held.slice(marked)
