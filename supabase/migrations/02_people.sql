@@ -210,7 +210,8 @@ create trigger guard_profile before update on public.profiles for each row execu
 create function private.take_role_turn() returns trigger
 language plpgsql set search_path = '' as $$
 begin
-  if current_user in ('anon', 'authenticated') then
+  -- Nobody else changes any, and could keep them waiting.
+  if current_user in ('anon', 'authenticated') and private.is_admin() then
     perform pg_advisory_xact_lock(tg_relid::bigint);
   end if;
   return null;
