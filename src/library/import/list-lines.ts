@@ -1,5 +1,6 @@
 import { withoutRadicals } from '../../engine/meaning.ts'
-import { goesOn, isBetween, LONGEST_ENTRY, piecesOf } from './list-pieces.ts'
+import { exampleLookupVariants } from '../../engine/word-forms.ts'
+import { chineseAt, goesOn, isBetween, isLabel, LONGEST_ENTRY, piecesOf } from './list-pieces.ts'
 import { CHINESE, HAN } from './vocabulary-rows.ts'
 
 /**
@@ -72,10 +73,13 @@ const LISTED_PAGE = new RegExp(
 
 // Order
 
-/** “苹果 apple”, but no heading. */
-const CHINESE_FIRST = new RegExp(
-  `^(?!第\\S{1,3}[课元章节]|[一二三四五六七八九十]、)[^A-Za-z${HAN}]*(?:[a-z]{1,4}\\. ?)?[${HAN}].*[A-Za-z][^A-Za-z${HAN}]*$`,
-)
+const ENDS_ENGLISH = new RegExp(`[A-Za-z][^A-Za-z${HAN}]*$`)
+const CHAPTER = /^(?:第\S{1,3}[课元章节]|[一二三四五六七八九十]、)/
+/** “苹果 apple” and “n. 苹果 apple”, but no heading. */
+function beginsChinese(text: string): boolean {
+  const before = text.slice(0, Math.max(0, chineseAt(text)))
+  return ENDS_ENGLISH.test(text) && CHINESE.test(text) && !CHAPTER.test(text) && (!/[A-Za-z]/.test(before) || isLabel(before))
+}
 
 const NEXT_NUMBER = new RegExp(`(?<=[A-Za-z.)] )\\d{1,4} (?=[${HAN}])`, 'g')
 /** The entries of a line that begin in Chinese, each as two columns with the English first. */
@@ -94,15 +98,15 @@ function turned(text: string): string {
   return entries.join('\t') || text
 }
 
-/** “go went gone 去”, “lie, lay, lain 躺” */
-const VERB = new RegExp(`^([A-Za-z]+)([\\s,，/—–-]{1,3})([A-Za-z]+(?:/[A-Za-z]+)?)\\2([A-Za-z]+)(?=[^A-Za-z]*(?:[a-z]{1,4}\\. ?)?[${HAN}])`)
-/** An irregular verb with its other forms in the next column; null where the words are something else. */
-function verbOf(text: string): string | null {
-  const [all, verb, between, past, participle] = VERB.exec(text) ?? []
-  // Unlike “side by side”
-  const isVerb = all && verb[0] === participle[0] && (verb !== participle || verb[0] === past[0])
-  return isVerb ? `${verb}\t${past}${between}${participle}${text.slice(all.length)}` : null
-}
+/** “go went gone 去”, “lie, lay, lain 躺”, “good better best 好的” */
+const FORMS = new RegExp(
+  `^([A-Za-z]+)([\\s,，/—–-]{1,3})([A-Za-z]+(?:/[A-Za-z]+)?\\2[A-Za-z]+(?:/[A-Za-z]+)?)(?=[^A-Za-z]*(?:[a-z]{1,4}\\. ?)?[${HAN}])`,
+)
+/** A word with its own forms in the next column: “catch a cold” has none. */
+const withForms = (entry: string) =>
+  entry.replace(FORMS, (written, word: string, _, forms: string) =>
+    forms.match(/[A-Za-z]+/g)!.every(form => exampleLookupVariants(form).includes(word.toLowerCase())) ? `${word}\t${forms}` : written,
+  )
 
 /** What stands above a part of a list or on the edge of its page: "Unit 3 旅行", "II. 短语", "Page 12". */
 const HEADING = new RegExp(
@@ -165,9 +169,8 @@ export function linesOf(value: string): { lines: Line[]; count: number } {
   const isPaged = entries.length > 1 && isMost(entries, text => text.search(LISTED_PAGE) > 0)
   const isChineseFirst = isMost(
     entries.filter(text => /[A-Za-z]/.test(text)),
-    text => CHINESE_FIRST.test(text),
+    text => beginsChinese(text.replace(NUMBER, '')),
   )
-  const isVerbs = isMost(entries, text => verbOf(text.replace(NUMBER, '')) !== null)
   const numbers = new Set(Array.from(value.matchAll(BARE_NUMBER), ([, number]) => Number(number)))
   const counts = (number: number) => numbers.has(number + 1) || numbers.has(number - 1)
 
@@ -181,9 +184,8 @@ export function linesOf(value: string): { lines: Line[]; count: number } {
       .replace(BULLET, '')
       .replace(NUMBER, '')
       .replace(BULLET, '')
-    const ordered = isChineseFirst && isEntry && CHINESE_FIRST.test(bare) ? turned(bare) : bare
-    const text = (isVerbs || ordered.includes(',') ? verbOf(ordered) : null) ?? ordered
-    return { ...line, text, hasPage: unpaged !== placed }
+    const ordered = isChineseFirst && isEntry && beginsChinese(bare) ? turned(bare) : bare
+    return { ...line, text: isEntry ? withForms(ordered) : ordered, hasPage: unpaged !== placed }
   })
   return { lines: joined(lines), count: all.length }
 }

@@ -3,6 +3,12 @@ import { CHINESE, HAN, MAX_MEANING } from './vocabulary-rows.ts'
 
 /** What an entry of a word list is made of: “abandon [əˈbændən] v. 放弃” is English, its sound, a part of speech and Chinese. */
 
+/** Chinese words that begin with letters, and what is counted: 1990年代, 12个. */
+const LETTER_WORD = '(?:AA制|B超|IC卡|IP[地电]|K歌|SIM卡|T恤|U盘|X光|X射线|\\d+(?:世纪|年(?!级)|[月天个岁]|小时|分钟))'
+const FIRST_CHINESE = new RegExp(`(?<![A-Za-z\\d])${LETTER_WORD}|[${HAN}]`)
+/** Where a text becomes Chinese; -1 when it never does. */
+export const chineseAt = (text: string) => text.search(FIRST_CHINESE)
+
 /** A longer text is a paragraph, and no entry: the patterns below would take their time over it. */
 export const LONGEST_ENTRY = 4 * MAX_MEANING
 
@@ -14,7 +20,7 @@ const DOTTED = `(?:v\\.t|v\\.i|link(?:ing)?\\s?v|modal v|${inAnyCase(`${PART_OF_
 /** Some lists leave the dot away; no headword ends in one of these. */
 const PLAIN = '(?:link(?:ing)? ?v|aux v|n|vt|vi|v|adj|adv|prep|conj|pron|num|aux|interj|quant|abbr)'
 /** One or several, as in “vt. & n.” and “adj/adv”; without dots only where Chinese follows. */
-const LABEL = `(?:(?:${DOTTED}(?:(?![A-Za-z])|(?=${DOTTED}))[\\s/&,]*)+|${PLAIN}(?:\\s*[/&,]\\s*${PLAIN}){0,3}(?=[\\s:：]*(?:[${HAN}(（]|$)))`
+const LABEL = `(?:(?:${DOTTED}(?:(?![A-Za-z])|(?=${DOTTED}|${LETTER_WORD}))[\\s/&,]*)+|${PLAIN}(?:\\s*[/&,]\\s*${PLAIN}){0,3}(?=[\\s:：]*(?:[${HAN}(（]|$)))`
 const ONLY_LABEL = new RegExp(`^[\\s(（[【]*(?:${LABEL}\\s*)+[)）\\]】:：]*\\s*$`)
 export const isLabel = (text: string) => text.length < 80 && ONLY_LABEL.test(text)
 
@@ -50,13 +56,13 @@ export function withoutSounds(entry: string): string {
 /** How a word sounds, or its part of speech, on a line of its own. */
 export const isBetween = (text: string) => withoutSounds(text) === '' || isLabel(text)
 
-/** The word, as in "prep n. 准备" and "link v. 连接": verbs like “seem”, which are marked as link v., mean something else. */
-const WORD_LIKE_LABEL = /^(?:prep\s+n\b|link\s+v\b.*[连联链接])/
+/** The word, as in "prep 准备" and "link v. 连接": verbs like “seem”, which are marked as link v., mean something else. */
+const WORD_LIKE_LABEL = /^(?:prep(?:\s+n\b|[^.\w].*准备)|link\s+v\b.*[连联链接])/
 
 /** Whether a text belongs to the entry above it: a part of speech with its meaning, for which textbooks and dictionaries begin a line. */
 export function goesOn(line: string): boolean {
   const text = withoutSounds(line)
-  const chinese = text.search(CHINESE)
+  const chinese = chineseAt(text)
   return chinese > 0 && isLabel(text.slice(0, chinese)) && !WORD_LIKE_LABEL.test(text)
 }
 
@@ -73,12 +79,8 @@ function kindOfBracket(bracket: string, text: string, at: number): string {
   return /^[(（]/.test(bracket) && !/[,，;；:：=]|^(?:N?AmE|BrE|also|pl\.) /.test(inside) ? 'e' : 'f'
 }
 
-/** Chinese words that begin with letters, and what is counted: 1990年代, 12个. */
-const LETTER_WORD = /^(?:AA制|B超|IC卡|IP[地电]|K歌|SIM卡|T恤|U盘|X光|X射线|\d+(?:世纪|年(?!级)|[月天个岁]|小时|分钟))/
-
 /** Letters right before Chinese end the English, unless that has them already: VIP客户 is a VIP, T恤 a T-shirt or t-shirt, MP3播放器 an mp3. */
 function kindOfLetters(letters: string, text: string, at: number): string {
-  if (LETTER_WORD.test(text.slice(at, at + 20))) return 'c'
   const other = letters.toLowerCase() + (letters.length > 1 ? '\\b' : '-')
   return /[A-Z\d]/.test(letters) && new RegExp(`\\b(?:${letters}|${other})`).test(text.slice(0, at)) ? 'c' : 'e'
 }
@@ -94,7 +96,7 @@ const PIECES: readonly (readonly [kind: string | typeof kindOfLetters, pattern: 
   ['e', new RegExp(`(?<=\\+\\s*)(?:${GRAMMAR}|${DOTTED})|${DOTTED}(?=\\s*\\+)`, 'y')],
   ['l', new RegExp(`(?<=[^A-Za-z\\d.'-])${LABEL}`, 'y')],
   // What a meaning like ……的数量 or ……之一 leaves open belongs to it.
-  ['c', new RegExp(`(?:(?<![….])(?:…+|\\.{3,})(?=的(?!确)|之))?[${HAN}]+…*`, 'y')],
+  ['c', new RegExp(`(?:(?<![….])(?:…+|\\.{3,})(?=的(?!确)|之))?(?:(?<![A-Za-z\\d])${LETTER_WORD}|[${HAN}])[${HAN}]*…*`, 'y')],
   [kindOfLetters, new RegExp(`(?<![A-Za-z\\d.'-])[A-Za-z\\d]{1,9}(?=[${HAN}])`, 'y')],
   [
     'n',

@@ -280,7 +280,24 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     // Irregular verbs, but no other three words
     ['go went gone 去\ncut cut cut 切\nsee saw seen 看见', ['go', 'went gone 去'], ['cut', 'cut cut 切'], ['see', 'saw seen 看见']],
     ['by the way 顺便说一下\nside by side 并肩', ['by the way', '顺便说一下'], ['side by side', '并肩']],
+    [
+      'catch,抓住\ncatch a cold,感冒\ntake the train,坐火车\nlie, lay, lain 躺',
+      ['catch', '抓住'],
+      ['catch a cold', '感冒'],
+      ['take the train', '坐火车'],
+      ['lie', 'lay, lain 躺'],
+    ],
+    ['play the piano 弹钢琴\nplay the pipa 弹琵琶', ['play the piano', '弹钢琴'], ['play the pipa', '弹琵琶']],
+    ['give up 放弃\nprep 准备', ['give up', '放弃'], ['prep', '准备']],
     // The Chinese first, in every form
+    [
+      'n.重力 gravity\ninterj. 你好 hello\nvt.& vi. 改变 change\n(n.) 轨道 orbit\nn.T恤衫 T-shirt',
+      ['gravity', 'n.重力'],
+      ['hello', 'interj. 你好'],
+      ['change', 'vt.& vi. 改变'],
+      ['orbit', 'n. 轨道'],
+      ['T-shirt', 'n.T恤衫'],
+    ],
     ['1.考试 exam 2.起飞：take off\n3.n. 试卷 paper', ['exam', '考试'], ['take off', '起飞'], ['paper', 'n. 试卷']],
     ['苹果\napple\n照顾\nlook after', ['apple', '苹果'], ['look after', '照顾']],
     ['apple\nbanana\ncherry\n苹果\n香蕉\n樱桃', ['apple', '苹果'], ['banana', '香蕉'], ['cherry', '樱桃']],

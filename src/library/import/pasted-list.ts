@@ -1,6 +1,6 @@
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
 import { isHeading, type Line, linesOf } from './list-lines.ts'
-import { goesOn, isBetween, isLabel, LONGEST_ENTRY, piecesOf, withoutSounds } from './list-pieces.ts'
+import { chineseAt, goesOn, isBetween, isLabel, LONGEST_ENTRY, piecesOf, withoutSounds } from './list-pieces.ts'
 import {
   CHINESE,
   HAN,
@@ -174,7 +174,7 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
     const whole = first && { ...line, lineNumber: first.lineNumber, text: `${first.text}\t${text}`, source: `${first.source} ${source}` }
     headword = null
     if (whole && isBetween(text)) headword = whole
-    else if (whole && (goesOn(text) || CHINESE.test(text.charAt(0)))) take(whole)
+    else if (whole && (goesOn(text) || chineseAt(text) === 0)) take(whole)
     else {
       if (first) refuse(ORDER, first)
       if (isHeading(text)) refuse(ORDER, line)
