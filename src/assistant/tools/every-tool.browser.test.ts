@@ -132,6 +132,6 @@ it('serves an administrator', async () => {
     ['admin_accounts', { action: 'relationships' }, { relationships: among({ teacher_id: teacher.id, student_id: student.id }) }],
     ['admin_accounts', { action: 'assign_student', userId: student.email, teacherId: other.email }, { verified: true }],
     ['admin_configuration', { action: 'ai_routes' }, { routes: among({ provider: 'demonstration' }) }],
-    ['admin_configuration', { action: 'ai_budget' }, { configs: among({ scope: 'total' }) }],
+    ['admin_configuration', { action: 'ai_budget' }, { modelResult: { configs: among({ scope: 'total' }) } }],
   ])
 })

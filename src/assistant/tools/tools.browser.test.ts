@@ -76,7 +76,7 @@ it('changes no role, right or budget without a yes, whoever asks', async () => {
     [adminAccounts, grant],
     [adminAccounts, { action: 'assign_student', userId: student.id, teacherId: teacher.id }],
     [adminAccounts, { action: 'set_ai_access', userId: student.id, allowed: true }],
-    [adminConfiguration, { action: 'save_ai_budget', config: { scope: relay, monthlyLimit: '7', inputPrice: 0, outputPrice: 0 } }],
+    [adminConfiguration, { action: 'save_ai_budget', config: { scope: relay, monthlyLimit: '7', inputPrice: 2, outputPrice: 8 } }],
   ]
   for (const [row, args] of calls) {
     expect(await row.execute(args, newCall()), JSON.stringify(args)).toMatchObject({
@@ -105,6 +105,11 @@ it('changes no role, right or budget without a yes, whoever asks', async () => {
   expect((await done(adminConfiguration, { action: 'ai_budget' })).modelResult).toMatchObject({
     configs: expect.arrayContaining([expect.objectContaining({ scope: relay, monthlyLimit: 7 })]),
   })
+  // A relay works only with prices for its address and model: a new limit leaves them as they are.
+  await done(adminConfiguration, { action: 'save_ai_budget', config: { scope: relay, monthlyLimit: 9 } })
+  expect(await ask('service', `/rest/v1/ai_budgets?scope=eq.${relay}`)).toMatchObject([
+    { monthly_limit: 9_000_000, input_price: 2_000_000, output_price: 8_000_000, base_url: 'https://ai.example/v1', model: 'm' },
+  ])
   expect(await adminAccounts.execute({ ...grant, userId: admin.id }, newCall())).toMatchObject({
     error: { code: 'SELF_ROLE_CHANGE_DENIED' },
   })

@@ -104,18 +104,6 @@ export const adminAccounts = tool({
 /** Nobody takes the own rights away. */
 const ownRole = (action: string, userId?: string) => action === 'set_role' && userId === state.cloudProfile?.id
 
-type BudgetDraft = Parameters<typeof saveAiMoneyBudget>[0]
-
-/** What the model has filled in, as a form would give it. */
-function budgetDraft(config: Record<string, unknown>): BudgetDraft {
-  const written = (name: string) => (config[name] === undefined || config[name] === null ? undefined : String(config[name]).slice(0, 300))
-  const [baseUrl, model, apiFormat, inputPrice, outputPrice, cachedInputPrice] = [
-    ...['baseUrl', 'model', 'apiFormat', 'inputPrice', 'outputPrice', 'cachedInputPrice'].map(written),
-  ]
-  const prices = { inputPrice, outputPrice, cachedInputPrice }
-  return { scope: written('scope') ?? '', monthlyLimit: written('monthlyLimit') ?? '', ...prices, baseUrl, model, apiFormat }
-}
-
 /** As the pages show it, and as a change is written. */
 const inYuan = ({ scope, used, monthly_limit, input_price, cached_input_price, output_price }: AiBudgetRow) => ({
   scope,
@@ -125,6 +113,35 @@ const inYuan = ({ scope, used, monthly_limit, input_price, cached_input_price, o
   cachedInputPrice: (cached_input_price ?? input_price) / 1_000_000,
   outputPrice: output_price / 1_000_000,
 })
+
+/** All budgets, with what people call the relays, and what their prices are for. */
+async function budgets() {
+  const [{ configs }, relays] = await Promise.all([getAiMoneyBudget(), getAiProviderConfigs()])
+  return configs.map(row => ({ row, relay: relays.find(({ provider }) => provider === row.scope) }))
+}
+
+/** The budget as it is to be: amounts that the model leaves out stay, and prices are for the relay as it is set up now. */
+async function budgetDraft(config: Record<string, unknown>) {
+  const found = (await budgets()).find(({ row }) => row.scope === config.scope)
+  if (!found) throw nothingThere('这条 AI 线路')
+  const { row, relay } = found
+  const name = relay?.display_name ?? ''
+  const before = inYuan(row)
+  const amount = (field: 'monthlyLimit' | 'inputPrice' | 'outputPrice') => String(config[field] ?? before[field])
+  if (!row.price_confirmed && [config.inputPrice, config.outputPrice].some(price => (price ?? null) === null)) {
+    throw new AppError(`“${name}”的单价还没有为现在的模型填写，请一起给出输入和输出单价`, { code: 'INVALID_ARGUMENTS' })
+  }
+  const cached = config.cachedInputPrice ?? (row.price_confirmed && row.cached_input_price !== null ? before.cachedInputPrice : null)
+  const draft = {
+    scope: row.scope,
+    monthlyLimit: amount('monthlyLimit'),
+    inputPrice: amount('inputPrice'),
+    outputPrice: amount('outputPrice'),
+    cachedInputPrice: cached === null ? null : String(cached),
+    ...(relay && { baseUrl: relay.base_url, model: relay.model, apiFormat: relay.api_format }),
+  }
+  return { name, draft }
+}
 
 export const adminConfiguration = tool({
   name: 'admin_configuration',
@@ -147,28 +164,27 @@ export const adminConfiguration = tool({
   confirmation: {
     when: ({ action }) => action === 'save_ai_budget',
     async subject({ config = {} }) {
-      const { scope, monthlyLimit, inputPrice, outputPrice, cachedInputPrice } = budgetDraft(config)
-      const prices = [
-        inputPrice && `输入${inputPrice}元`,
-        cachedInputPrice && `缓存输入${cachedInputPrice}元`,
-        outputPrice && `输出${outputPrice}元`,
-      ]
-      const priced = prices.filter(Boolean).join('、')
-      return `${scope === 'total' ? 'AI 月度总预算' : `AI 中转“${scope}”的预算`}改为每月${monthlyLimit}元${priced && `，单价：${priced}`}`
+      const { name, draft } = await budgetDraft(config)
+      const { scope, monthlyLimit, inputPrice, outputPrice, cachedInputPrice } = draft
+      if (scope === 'total') return `AI 月度总预算改为每月${monthlyLimit}元`
+      const cached = cachedInputPrice === null ? '' : `、缓存输入${cachedInputPrice}元`
+      return `AI 中转“${name}”的预算改为每月${monthlyLimit}元，单价：输入${inputPrice}元${cached}、输出${outputPrice}元`
     },
     otherwise: '修改 AI 预算',
   },
   async work({ action, config = {} }, context): Promise<ToolResult> {
     if (action === 'ai_routes') return { routes: await run(context, getAiProviderConfigs) }
     if (action === 'ai_budget') {
-      const budget = await run(context, getAiMoneyBudget)
-      return { ...budget, modelResult: { configs: budget.configs.map(inYuan) } }
+      const rows = await run(context, budgets)
+      const configs = rows.map(({ row, relay }) => ({ ...inYuan(row), ...(relay && { name: relay.display_name }) }))
+      return { modelResult: { configs } }
     }
-    const draft = budgetDraft(config)
-    await run(context, () => saveAiMoneyBudget(draft))
-    const { configs } = await run(context, getAiMoneyBudget)
-    const budget = configs.find(({ scope }) => scope === draft.scope.trim().toLowerCase())
-    if (budget?.monthly_limit !== Math.round(Number(draft.monthlyLimit) * 1_000_000)) throw unread('预算尚未确认保存，请重试核对')
+    const { draft } = await run(context, () => budgetDraft(config))
+    const { configs } = await run(context, () => saveAiMoneyBudget(draft))
+    const budget = configs.find(({ scope }) => scope === draft.scope)
+    if (!budget?.price_confirmed || budget.monthly_limit !== Math.round(Number(draft.monthlyLimit) * 1_000_000)) {
+      throw unread('预算尚未确认保存，请重试核对')
+    }
     return { ...DONE, action, budget: inYuan(budget) }
   },
 })
