@@ -156,6 +156,9 @@ it('gives a book once, in as many days as were said, also when the call is repea
     summary: '已将《第一单元》布置给小雨，每天10个，2099-03-10截止',
   })
   expect(await done(assignWordbook, args, { ...context, callId: 'again' })).toMatchObject({ assigned: true, reused: true })
+  // Who changes one thing of a task that is under way keeps the rest.
+  const fewer = { revisionId: plan.revisionId, studentIds: [one.id], dailyNewWords: 8 }
+  expect(await done(assignWordbook, fewer)).toMatchObject({ dailyNewWords: 8, startDate: '2099-03-01', dueDate: '2099-03-10' })
   expect(await given()).toHaveLength(1)
 })
 

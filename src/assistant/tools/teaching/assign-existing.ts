@@ -21,7 +21,7 @@ export const assignExistingWordbook = tool({
   name: 'assign_existing_wordbook',
   title: '布置已有词书',
   description:
-    '一次完成已有词书布置：按学生姓名和词书名称解析唯一真实对象，检查当前教师/管理员权限，锁定所选不可变版本，调用原布置并回读。默认每天30个、不造截止日期。只布置当前账号已有的自建教学词书，不复制词书，也不用模型逐步查目录和传ID；整条命令可completeAfterTools:true。',
+    '一次完成已有词书布置：按学生姓名和词书名称解析唯一真实对象，检查当前教师/管理员权限，锁定所选不可变版本，调用原布置并回读。已在进行的，未给的保持不变；新布置默认每天30个、不造截止日期。只布置当前账号已有的自建教学词书，不复制词书，也不用模型逐步查目录和传ID；整条命令可completeAfterTools:true。',
   inputSchema: object({ wordbookQuery: text(120), wordbookId: idOrName('wordbook'), revisionId: text(100), assignment: assignmentSchema }, [
     'assignment',
   ]),

@@ -14,7 +14,7 @@ import { calendarDay, dateKey, stableId } from '../keys.ts'
 import { get, put, recordKey } from '../records.ts'
 import { idOrName, integer, object, strings, text } from '../schema.ts'
 import { DONE, nothingThere, pageOf, paging, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
-import { namesOf, resolveStudents } from './accounts.ts'
+import { type AccountRow, namesOf, resolveStudents } from './accounts.ts'
 
 /** Word books that teachers give their students. */
 
@@ -85,12 +85,25 @@ interface Plan {
   durationDays?: number
 }
 
-/** Whoever names only the number of days gets the daily words and the last day from it. */
-function planned(wanted: Plan, count: number) {
+/** The plan that all of these students follow already, unless its time is over. */
+async function presentPlan(context: ToolContext, revisionId: string, students: readonly AccountRow[]): Promise<Plan> {
+  const { wordbooks } = await run(context, getTeacherContentDashboard)
+  const rows = wordbooks.flatMap(({ assignments }) => assignments).filter(row => row.revision_id === revisionId && row.status === 'active')
+  const plans = students.map(({ id }): Plan => {
+    const { start_date, due_date, daily_new_words } = rows.find(row => row.student_id === id) ?? {}
+    if (!start_date || (due_date && due_date < calendarDay())) return {}
+    return { startDate: start_date, ...(due_date && { dueDate: due_date }), dailyNewWords: daily_new_words }
+  })
+  return new Set(plans.map(plan => JSON.stringify(plan))).size === 1 ? plans[0] : {}
+}
+
+/** Whoever names only the number of days gets the daily words and the last day from it. Who changes one thing of a task keeps the rest. */
+async function planned(context: ToolContext, args: Plan & { revisionId: string }, students: readonly AccountRow[], count: number) {
+  const { durationDays } = args
+  const wanted = durationDays ? args : { ...(await presentPlan(context, args.revisionId, students)), ...args }
   const { first, last } = datesOf(wanted)
-  const { durationDays, dailyNewWords } = wanted
   const daily = durationDays ? Math.min(MOST_A_DAY, Math.max(1, Math.ceil((count || 0) / durationDays))) : 30
-  return { startDate: first, dueDate: last, dailyNewWords: dailyNewWords ?? daily }
+  return { startDate: first, dueDate: last, dailyNewWords: wanted.dailyNewWords ?? daily }
 }
 
 /** How a task ends, behind what it is. */
@@ -121,7 +134,8 @@ async function standing(context: ToolContext, request: AssignmentRequest) {
 export const assignWordbook = tool({
   name: 'assign_wordbook',
   title: '布置词书',
-  description: '布置已保存的教师词书真实修订给授权学生并回读；旧版同时传wordbookId。默认每日30、不造截止日期。',
+  description:
+    '布置已保存的教师词书真实修订给授权学生并回读；旧版同时传wordbookId。已在进行的，未给的保持不变；新布置默认每日30、不造截止日期。',
   inputSchema: object(
     {
       revisionId: text(100),
@@ -141,7 +155,7 @@ export const assignWordbook = tool({
     async subject(args, context) {
       const students = await resolveStudents(context, args)
       const { title, count } = await ownRevision(context, args.revisionId, args.wordbookId)
-      const { startDate, dueDate, dailyNewWords } = planned(args, count)
+      const { startDate, dueDate, dailyNewWords } = await planned(context, args, students, count)
       return `将《${title}》布置给${namesOf(students)}，每天${dailyNewWords}个，${startDate}开始${endText(dueDate)}`
     },
     otherwise: '布置词书',
@@ -156,7 +170,7 @@ export const assignWordbook = tool({
     const request = known?.request ?? {
       revisionId: args.revisionId,
       studentIds: students.map(student => student.id),
-      ...planned(args, count),
+      ...(await planned(context, args, students, count)),
     }
     if (!known) await run(context, () => put(key, { request }))
     await run(context, () => assignTeacherWordbook(request))
