@@ -276,6 +276,11 @@ it('keeps favourites and their books, and deletes a book only after a yes', asyn
     favorite: false,
     summary: '“apple”已移出“旅行”',
   })
+  // Without the name of a book a word leaves those that it is in, and nothing is told as done where it is in none.
+  await done(changeFavorite, { action: 'add', item, wordbookId })
+  const unkept = { action: 'remove', item: { word: 'apple' } }
+  expect(await done(changeFavorite, unkept)).toMatchObject({ saved: true, memberships: [], summary: '“apple”已移出“旅行”' })
+  expect(await done(changeFavorite, unkept)).toMatchObject({ saved: false, summary: '“apple”本来就不在收藏里' })
   vi.mocked(confirm).mockResolvedValue(true)
   expect(await done(manageFavoriteWordbook, removal)).toMatchObject({ deleted: true, verified: true })
 })

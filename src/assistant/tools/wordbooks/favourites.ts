@@ -13,7 +13,11 @@ import {
   getPersonalWordbooks,
   refreshFavorites,
 } from '../../../private_library/favourite-lists.ts'
-import { addWordToPersonalWordbook, removeWordFromPersonalWordbook } from '../../../private_library/memberships.ts'
+import {
+  addWordToPersonalWordbook,
+  removeWordFromAllPersonalWordbooks,
+  removeWordFromPersonalWordbook,
+} from '../../../private_library/memberships.ts'
 import type { Favorite } from '../../../private_library/records.ts'
 import { givenItem, itemSchema, type NamedItem } from '../items.ts'
 import { normalize, stableId } from '../keys.ts'
@@ -157,19 +161,21 @@ export const changeFavorite = tool({
   async work({ action, item, wordbookId }, context) {
     const target = await givenItem(context, item)
     const word = await keptName(context, target)
-    const standard = async () => (await run(context, () => getPersonalWordbooks())).find(({ is_default }) => is_default)?.id
-    const book = wordbookId || (await standard())
-    if (!book) throw unread('收藏修改尚未回读确认')
-    await confirmedPrivate(context, () =>
-      action === 'add' ? addWordToPersonalWordbook(target, wordbookId || undefined) : removeWordFromPersonalWordbook(book, target),
-    )
+    const before = getPersonalWordbookMemberships(target)
+    await confirmedPrivate(context, () => {
+      if (action === 'add') return addWordToPersonalWordbook(target, wordbookId || undefined)
+      // Who names no book wants the word out of all, as its star takes it.
+      return wordbookId ? removeWordFromPersonalWordbook(wordbookId, target) : removeWordFromAllPersonalWordbooks(target)
+    })
     const books = await booksNow(context)
     const memberships = getPersonalWordbookMemberships(target)
-    const favorite = memberships.includes(book)
-    const name = books.find(({ id }) => id === book)?.name
-    if (!name || favorite !== (action === 'add')) throw unread('收藏修改尚未回读确认')
-    const summary = `“${word}”已${favorite ? '加入' : '移出'}“${name}”`
+    const favorite = wordbookId ? memberships.includes(wordbookId) : memberships.length > 0
+    if (favorite !== (action === 'add')) throw unread('收藏修改尚未回读确认')
+    const added = wordbookId || books.find(({ is_default }) => is_default)?.id
+    const left = before.filter(id => !memberships.includes(id))
+    const names = books.flatMap(({ id, name }) => ((favorite ? id === added : left.includes(id)) ? `“${name}”` : [])).join('、')
+    const summary = names ? `“${word}”已${favorite ? '加入' : '移出'}${names}` : `“${word}”本来就不在收藏里`
     const memberOf = memberships.map(wordbook_id => ({ wordbook_id }))
-    return { saved: true, verified: true, favorite, wordbookId: book, memberships: memberOf, summary }
+    return { saved: names !== '', verified: true, favorite, ...(wordbookId && { wordbookId }), memberships: memberOf, summary }
   },
 })
