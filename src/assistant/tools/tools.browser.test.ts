@@ -293,7 +293,10 @@ it('reports a word, and tells the learner what became of it', async () => {
   expect(await done(reportWord, args, { ...context, callId: 'again' })).toMatchObject({ id: reportId, verified: true })
   assistantOf(admin, 'admin')
   const answer = { reportId, ownerId: ann.id, status: 'resolved', note: '已补上' }
-  expect(await done(processFeedback, answer)).toMatchObject({ verified: true, status: 'resolved' })
+  expect(await done(processFeedback, { ...answer, status: 'in_progress' })).toMatchObject({ verified: true, status: 'in_progress' })
+  // The answer stays until there is another one.
+  const { note, ...unanswered } = answer
+  expect(await done(processFeedback, unanswered)).toMatchObject({ verified: true, status: 'resolved' })
   assistantOf(ann)
   expect((await done(listFeedback, {})).modelResult).toMatchObject({ items: [{ status: 'resolved', reply: '已补上' }] })
   expect(await listFeedback.execute({ admin: true }, newCall())).toMatchObject({ error: { code: 'ROLE_DENIED' } })

@@ -10,7 +10,7 @@ import {
 import { givenItem, itemSchema } from '../items.ts'
 import { stableId } from '../keys.ts'
 import { boolean, enumeration, object, text } from '../schema.ts'
-import { confirmedPrivate, nothingThere, pageOf, paging, requireRole, run, tool, unread } from '../tool.ts'
+import { confirmedPrivate, nothingThere, pageOf, paging, requireRole, run, type ToolContext, tool, unread } from '../tool.ts'
 import { accounts, nameOf } from './accounts.ts'
 
 /** Reports of something wrong with a word. */
@@ -73,31 +73,39 @@ export const listFeedback = tool({
   },
 })
 
+async function reportOf(context: ToolContext, { reportId, ownerId }: { reportId: string; ownerId: string }): Promise<WordReport> {
+  const reports = await run(context, () => loadWordFeedbackRecords(true))
+  const report = reports.find(({ id, user_id }) => id === reportId && user_id === ownerId)
+  if (!report) throw nothingThere('这份反馈')
+  return report
+}
+
 export const processFeedback = tool({
   name: 'process_feedback',
   title: '处理反馈',
-  description: '管理员按实际反馈身份更新处理状态与回复并回读。',
+  description: '管理员按实际反馈身份更新处理状态与回复并回读。不给note时保留已有的回复。',
   inputSchema: object(
     { reportId: text(100), ownerId: text(100), status: enumeration(['in_progress', 'resolved', 'rejected']), note: text(2000) },
     ['reportId', 'ownerId', 'status'],
   ),
   roles: ['admin'],
   accountData: true,
+  // Who dictates the answer says nothing of whom it is for.
   confirmation: {
-    texts: ({ note }) => [note],
-    async subject({ reportId, ownerId, status, note }, context) {
-      const report = (await loadWordFeedbackRecords(true)).find(({ id, user_id }) => id === reportId && user_id === ownerId)
-      if (!report) throw nothingThere('这份反馈')
-      const answer = note?.trim() && `，并回复：${note}`
-      const author = nameOf(await accounts(context, 'all'), ownerId)
-      return `${author}对“${report.word_text}”的反馈改为${feedbackStatusMeta(status).label}${answer || ''}`
+    async subject({ status, note, ...whose }, context) {
+      const report = await reportOf(context, whose)
+      const answer = note?.trim() ? `，并回复：${note}` : note !== undefined && report.admin_note ? '，并删去回复' : ''
+      const author = nameOf(await accounts(context, 'all'), report.user_id)
+      return `${author}对“${report.word_text}”的反馈改为${feedbackStatusMeta(status).label}${answer}`
     },
     otherwise: '处理反馈',
   },
-  async work({ reportId: id, ownerId: user_id, status, note = '' }, context) {
-    await run(context, () => updateFeedback({ id, user_id }, status, note))
-    const report = (await run(context, () => loadWordFeedbackRecords(true))).find(each => each.id === id && each.user_id === user_id)
-    if (report?.status !== status || (report.admin_note ?? '') !== note) throw unread('反馈处理尚未回读确认')
+  async work({ status, note, ...whose }, context) {
+    const before = await reportOf(context, whose)
+    const answer = note ?? before.admin_note ?? ''
+    await run(context, () => updateFeedback(before, status, answer))
+    const report = await reportOf(context, whose)
+    if (report.status !== status || (report.admin_note ?? '') !== answer) throw unread('反馈处理尚未回读确认')
     return { ...report, saved: true, verified: true, modelResult: { ...shown(report), saved: true, verified: true } }
   },
 })
