@@ -177,10 +177,10 @@ const withRevision = (book: typeof userWordbook, shown: WordbookRevision | null,
   catalog_scope,
 })
 
-/** The learner's own books, a teacher's books, archived ones included, or the books that teachers gave the learner, one for each time. */
+/** The learner's own books, open or archived ones, all of a teacher's, or those that teachers gave the learner, one for each time. */
 export async function getUserWordbooks(
   scope: WordbookScope = 'mine',
-  { includeCancelled = false }: { includeCancelled?: boolean } = {},
+  { includeCancelled = false, archived = false }: { includeCancelled?: boolean; archived?: boolean } = {},
 ): Promise<UserWordbook[]> {
   const options = { sessionIdentity: cloud.sessionIdentity() }
   const owner = (await cloud.getUser(options.sessionIdentity))?.id
@@ -194,7 +194,7 @@ export async function getUserWordbooks(
   }
   const books = select('user_wordbooks', userWordbook)
   if (scope !== 'assigned') {
-    const open = scope === 'mine' ? '&archived_at=is.null' : ''
+    const open = scope === 'mine' ? `&archived_at=${archived ? 'not.is' : 'is'}.null` : ''
     const audience = scope === 'teacher' ? 'teacher' : 'personal'
     const own = await read<typeof userWordbook>(
       `${books + at`&owner_id=eq.${owner}&audience=eq.${audience}`}${open}&order=updated_at.desc,id`,

@@ -79,7 +79,7 @@ it('serves a student', async () => {
     ['list_builtin_content', { query: '雅思' }, { wordbooks: [{ code: 'ielts' }] }],
     ['archive_wordbook', { wordbookId: '生词', archived: true }, { verified: true }],
     ['list_wordbooks', {}, { wordbooks: [] }],
-    ['archive_wordbook', { wordbookId, archived: false }, { verified: true }],
+    ['archive_wordbook', { wordbookId: '生词', archived: false }, { verified: true, wordbookId }],
   ])
   expect(await ask('service', `/rest/v1/profiles?id=eq.${student.id}`)).toMatchObject([{ display_name: '小雨' }])
 })

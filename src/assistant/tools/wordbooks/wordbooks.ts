@@ -11,6 +11,7 @@ import {
 } from '../../../cloud/wordbooks.ts'
 import { canManageTeacherContent } from '../../../core/routes.ts'
 import { normalizeVocabularyDisplay } from '../../../engine/spelling.ts'
+import { isUuid } from '../../../engine/uuid.ts'
 import { studyItemCache } from '../../../learning/item-cache.ts'
 import { CHINESE, HEADWORD } from '../../../library/import/vocabulary-rows.ts'
 import { openedWordbook } from '../../../library/own/wordbook-items.ts'
@@ -69,6 +70,10 @@ export async function resolveWordbook(context: ToolContext, wanted: string): Pro
     // This device may not have read its books yet.
     named('favorite', await run(context, () => getPersonalWordbooks()))
   if (found) return found
+  // No list has the learner's archived books, but they are brought back by their names.
+  const archived = isUuid(wanted) ? [] : await run(context, () => getUserWordbooks('mine', { archived: true }))
+  const [book, ...others] = archived.filter(({ title }) => normalize(title) === normalize(wanted))
+  if (book && !others.length) return { kind: 'user', book, id: book.id }
   // The backend decides whether it may be read.
   return { kind: 'user', book: null, id: wanted }
 }
