@@ -114,6 +114,7 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
   const told = { stillActive: [{ assignmentId }], summary: expect.stringMatching(/每天6个；之前布置的旧版还在进行/) }
   await expectAll([
     ['assign_existing_wordbook', newer, told],
+    ['manage_learning_task', { action: 'create', studentId: '小雨', bookId: '雅思', dueDate: '2099-01-31' }, { verified: true }],
     ['open_page', { route: 'student-detail', params: { studentId: '小雨' } }, { verified: true }],
     ['cancel_wordbook_assignment', { assignmentId }, { verified: true }],
   ])

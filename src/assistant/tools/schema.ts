@@ -17,7 +17,7 @@ interface Rules {
   properties?: Record<string, Rules>
   additionalProperties?: boolean
   /** What the id is of. Its name may stand there as well. */
-  names?: 'student' | 'account' | 'wordbook' | 'favourites'
+  names?: 'student' | 'account' | 'wordbook' | 'official' | 'favourites'
 }
 
 declare const value: unique symbol

@@ -28,6 +28,7 @@ import { getSettings, patchSettings } from '../../../private_library/settings.ts
 import { setGlobalDailyTarget } from '../../../study/plan/today.ts'
 import { settingsRow } from '../../../sync/settings.ts'
 import { normalize } from '../keys.ts'
+import { finders } from '../names.ts'
 import { described, freeObject, object } from '../schema.ts'
 import { isStudied } from '../studying/book-source.ts'
 import { actionFailed, DONE, question, run, sentToBackend, type ToolContext, type ToolResult, tool } from '../tool.ts'
@@ -180,6 +181,7 @@ export const updateSettings = tool({
 })
 
 interface OfficialBook {
+  id: string
   code: string
   name: string
 }
@@ -196,6 +198,8 @@ async function officialBook(kind: ContentKind, wanted: string, context: ToolCont
   const names = (alike.length ? alike : books).map(({ name }) => name).join('、')
   throw new AppError(`${NO_BOOK}，可选：${names}`, { code: 'ASSISTANT_ACTION_FAILED', recoverable: true })
 }
+
+finders.official = async (context, name) => (await officialBook('word', name, context)).id
 
 async function studyBook(kind: ContentKind, code: string, context: ToolContext) {
   await run(context, () => selectStudyBook(kind, code))

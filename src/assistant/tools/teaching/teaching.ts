@@ -99,7 +99,7 @@ export const coachWords = tool({
     {
       action: enumeration(['overview', 'book', 'prepare', 'get', 'start', 'paper', 'master']),
       studentId: idOrName('student'),
-      bookId: text(100),
+      bookId: idOrName('official'),
       lessonId: text(100),
       wordId: text(100),
       wordIds: strings,
@@ -175,7 +175,7 @@ export const manageLearningTask = tool({
       action: enumeration(['list', 'create', 'cancel', 'complete']),
       studentId: idOrName('student'),
       taskId: text(100),
-      bookId: text(100),
+      bookId: idOrName('official'),
       startDate: text(10),
       dueDate: text(10),
       dailyNewWords: integer(),
