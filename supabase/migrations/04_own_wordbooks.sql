@@ -665,7 +665,7 @@ end $$;
 
 -- Deleting, which the function `private-library` asks for
 
--- Deleting, which the function `private-library` asks for. What was certainly learned from the book goes with it; a word that was also
+-- What was certainly learned from the book goes with it; a word that was also
 -- learned elsewhere, or before there was the book, keeps its progress.
 create function public.library_delete_wordbook(p_wordbook_id text) returns jsonb
 language plpgsql security definer set search_path = '' as $$
