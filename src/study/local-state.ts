@@ -28,6 +28,7 @@ import { localProgressStateClock } from '../engine/progress.ts'
 import { takeWaitingAnswers } from '../learning/own-changes.ts'
 import { setProgress } from '../learning/progress.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
+import { loadLibrary } from '../library/book.ts'
 import { hydrateRestoredCompleteStudyContent } from './content/restored-content.ts'
 
 /** Whether the account's learning data are loaded from the device. */
@@ -225,15 +226,22 @@ function take(stored: StoredLearning, changes: StoreChanges) {
   applyAppTheme()
 }
 
-/** The history was rebuilt or removed: nothing that this page remembers of it counts any more. */
-async function startAnew(ownerId: string) {
-  setWebLearningHydratedOwner(null)
+/** Nothing that the page knows of the learning history counts any more. */
+export function forgetHistory() {
   runLearningResets()
   const { progress, activity, dailyPlans, marks, study } = defaultState()
   change(state, { progress, activity, dailyPlans, marks, study })
   forgetUnsentHistory()
+  if (state.route === 'study') state.route = 'books'
+}
+
+/** Another page has rebuilt or removed the history. What is in study comes from there as well: the book that was may have been deleted. */
+async function startAnew(ownerId: string) {
+  setWebLearningHydratedOwner(null)
+  forgetHistory()
   // As from a small start-up copy that is older than the store.
   change(state, { runtimeInLearningStore: true, stateSavedAt: 0 })
   await hydrateLocalLearningState(ownerId)
+  loadLibrary(true).catch(error => console.warn('The book in study was not read', error))
   render()
 }

@@ -4,10 +4,10 @@ import { applyDailyIncrement } from '../cloud/learning/events.ts'
 import { getLearningHistoryReset } from '../cloud/learning/progress.ts'
 import { insist } from '../cloud/rest.ts'
 import { claimLearningCommit } from '../core/answer-lock.ts'
-import { cancelScheduledCloudSync, forgetUnsentHistory, markUnsent } from '../core/outbox.ts'
+import { cancelScheduledCloudSync, markUnsent } from '../core/outbox.ts'
 import { render } from '../core/page/render.ts'
 import { openRoom } from '../core/rooms.ts'
-import { defaultState, onAccountSwitch, runLearningResets, type State, state } from '../core/state.ts'
+import { onAccountSwitch, type State, state } from '../core/state.ts'
 import { replaceOwner } from '../core/store/learning-store.ts'
 import { noteHistoryArrived, queueWebLearningWrite, webStoreReady } from '../core/store/persist.ts'
 import { durableRuntimeStateSnapshot, saveState } from '../core/store/save.ts'
@@ -30,7 +30,7 @@ import { answeredAt, knownAnswers } from '../learning/own-changes.ts'
 import { progressKeyOf } from '../learning/progress.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { loadLibrary } from '../library/book.ts'
-import { adoptAnswers, adoptOtherPages } from '../study/local-state.ts'
+import { adoptAnswers, adoptOtherPages, forgetHistory } from '../study/local-state.ts'
 import { restoreProgress } from './marks.ts'
 import { isDataRefusal, isHistoryRewritten } from './outbox.ts'
 import { mergeHistoryAtOnce, pullHistory, type RemoteHistory } from './pull.ts'
@@ -245,8 +245,8 @@ async function rebuild(
   const growth = unsentGrowth(answers.filter(event => !held.has(event.event_id)))
   const marks = unsentMarks(entries)
 
-  runLearningResets()
   forgetHistory()
+  processCurrentStudyDay()
   change(state.ui, { learningHistoryResetAt: resetAt, lastSuccessfulSyncAt: null })
   mergeHistoryAtOnce(history)
   for (const mark of marks) putMark(mark, before.progress)
@@ -276,12 +276,4 @@ async function rebuild(
   saveState()
   render()
   return []
-}
-
-function forgetHistory() {
-  const { progress, activity, dailyPlans, marks, study } = defaultState()
-  change(state, { progress, activity, dailyPlans, marks, study })
-  forgetUnsentHistory()
-  if (state.route === 'study') state.route = 'books'
-  processCurrentStudyDay()
 }
