@@ -164,7 +164,7 @@ export const ownQuick = (): State['quick'] => quickLoan?.quick ?? state.quick
 
 export function lendQuickPage(list: QuickList) {
   quickLoan = { list, quick: ownQuick() }
-  state.quick = { page: 0, search: '', filter: 'all', revealed: {}, openActionKey: null }
+  state.quick = { page: 0, first: '', search: '', filter: 'all', revealed: {}, openActionKey: null }
 }
 
 export function endQuickLoan() {

@@ -97,6 +97,8 @@ const accountDefaults = () => ({
   },
   quick: {
     page: 0,
+    /** The content id of the page's first item. */
+    first: '',
     search: '',
     filter: 'all',
     revealed: {} as Record<string, boolean>,

@@ -69,7 +69,7 @@ async function takeUp(book: UserWordbook, wanted: () => boolean): Promise<boolea
   }
   if (!account()) return false
   dropStudySession()
-  change(state.quick, { search: '', page: 0 })
+  change(state.quick, { search: '', page: 0, ...(before.activeUserWordbookId !== book.id && { filter: 'all' }) })
   return true
 }
 

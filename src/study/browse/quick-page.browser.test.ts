@@ -6,7 +6,7 @@ import { state } from '../../core/state.ts'
 import { sampleBook } from '../../engine/book.fixture.ts'
 import type { ContentMark, ProgressEntry } from '../../engine/types.ts'
 import { setLibraryStatus, setStudyItems } from '../../learning/current-book.ts'
-import { handleQuickKey, type QuickFilter, quickChanges, quickCommands, quickInputs, renderQuick } from './quick-page.ts'
+import { handleQuickKey, type QuickFilter, quickChanges, quickCommands, quickInputs, quickPage, renderQuick } from './quick-page.ts'
 import { beginQuickSwipeGesture, finishQuickSwipeGesture, moveQuickSwipeGesture, swipeClickCommands } from './quick-swipe.ts'
 
 const tables: Record<string, Command[]> = { click: [...swipeClickCommands, ...quickCommands], input: quickInputs, change: quickChanges }
@@ -110,6 +110,25 @@ it('keeps a marked word in its place until a filter is chosen, so that no other 
   expect(words()).toEqual(names.slice(30, 60))
   find('[data-quick-filter="unseen"]').click()
   expect(words()).toEqual(names.slice(1, 31))
+})
+
+it('goes on where it was left, and skips none of the words that are still to be looked at', () => {
+  const names = book.map(({ word }) => word)
+  const visit = () => {
+    quickPage.leave?.()
+    quickPage.prepare?.()
+    renderQuick()
+  }
+  find('[data-quick-filter="unseen"]').click()
+  for (const button of content().querySelectorAll<HTMLElement>('[data-action="quick-toggle-master"]')) button.click()
+  find('[data-action="quick-next"]').click()
+  find('[data-action="quick-toggle-master"]').click()
+  visit()
+  expect(words()).toEqual(names.slice(31))
+  find('[data-quick-filter="all"]').click()
+  find('[data-action="quick-next"]').click()
+  visit()
+  expect(words()).toEqual(names.slice(30, 60))
 })
 
 it('has a row of its own for each entry of a book that stands for the same word', () => {

@@ -154,6 +154,7 @@ function resultsMarkup(): Markup {
   quick.filter = normalizedQuickFilter()
   const label = FILTERS[normalizedQuickFilter()]
   const rows = items.slice(quick.page * PAGE_SIZE, (quick.page + 1) * PAGE_SIZE)
+  quick.first = rows[0]?.contentId ?? ''
   const search = quick.search.trim()
   return html`<p class="quick-summary" role="status">${label} · ${items.length} ${unit()}</p>
     ${
@@ -278,13 +279,29 @@ function openDetail(button: HTMLElement) {
   openQuickStudy(item, 'quick')
 }
 
+let isOpen = false
+
+/** What was marked or learnt since the last visit has left the list: the reader goes on with the page on which the first row of then would be. */
+function returnToPage() {
+  if (isOpen || libraryStatus !== 'ready') return
+  isOpen = true
+  const { quick } = state
+  const first = listed().findIndex(({ contentId }) => contentId === quick.first)
+  if (first < 0) return
+  const before = new Set(listed().slice(0, first))
+  quick.page = Math.min(quick.page, Math.floor(filteredQuickWords().filter(item => before.has(item)).length / PAGE_SIZE))
+}
+
 const toggleActions = (key = '') => openQuickActions(state.quick.openActionKey === key ? null : key)
 
 export const quickPage: Page = {
+  prepare: returnToPage,
   draw: renderQuick,
   leave() {
     // Whoever only looks at a word comes back to the same rows.
-    if (!lookedAt) marked.clear()
+    if (lookedAt) return
+    marked.clear()
+    isOpen = false
   },
   back() {
     const list = quickList()
