@@ -22,6 +22,7 @@ import { dropImportDraft, keepImportDrafts, MATERIAL, type UserWordbookImportDra
 import { type ImportEntry, linkOf } from './import-entry.ts'
 import { drawEntries, pointAtEntry } from './import-preview.ts'
 import { holdForm, issuesText } from './import-sheet.ts'
+import { addMeaning } from './pasted-list.ts'
 
 /** Checks a full book as a document. Entries that have become the same are joined, which the reader sees before they are sent. */
 function checkDocument(form: HTMLFormElement, draft: UserWordbookImportDraft) {
@@ -35,6 +36,23 @@ function checkDocument(form: HTMLFormElement, draft: UserWordbookImportDraft) {
   draft.items = items.map(item => ({ ...before.get(keyOf(item))!, ...item }))
   if (joined) drawEntries(form)
   return document
+}
+
+/** Entries of a plain book that have become the same are joined as those of a pasted list are: only one of them would be asked. */
+function joinSame(form: HTMLFormElement, draft: UserWordbookImportDraft) {
+  const known = new Map<string, ImportEntry>()
+  const items = draft.items.filter(entry => {
+    const same = known.get(entry.normalizedText)
+    if (!same) return known.set(entry.normalizedText, entry)
+    const refusal = addMeaning(entry.meaningZh, same)
+    if (refusal) throw new AppError(`${entry.inputText}：${refusal}`)
+    if (!linkOf(same))
+      Object.assign(same, { candidates: entry.candidates, choice: entry.choice, foundFor: entry.foundFor, asFound: entry.asFound })
+    return false
+  })
+  if (items.length === draft.items.length) return
+  draft.items = items
+  drawEntries(form)
 }
 
 /**
@@ -60,6 +78,7 @@ async function send(form: HTMLFormElement, draft: UserWordbookImportDraft): Prom
   if (wordbookId && !teaches) throw new AppError('当前账号无权更新教师词书')
   const method = saveMethod(teaches, wordbookId)
   const document = checkDocument(form, draft)
+  if (!document) joinSame(form, draft)
   const request: WordbookRequest = {
     requestId: requestIdOf(draft),
     replaces: true,

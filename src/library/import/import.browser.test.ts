@@ -131,6 +131,31 @@ test('a book that is saved on a silent line can soon be saved again, and is made
   expect(second.requestId).toBe(first.requestId)
 })
 
+test('entries that were corrected into the same word are saved as one, with both meanings and the official word', async () => {
+  const save = vi.mocked(createPersonalWordbook).mockImplementation(() => new Promise(() => {}))
+  const target = { matched_word_id: 'w1', matched_phrase_id: null, matched_display: 'planet', official_meaning_zh: 'n. 行星' }
+  const match = {
+    ...target,
+    match_status: 'exact' as const,
+    match_confidence: 1,
+    source_order: 2,
+    input_text: 'planet',
+    user_entry_id: null,
+  }
+  const texts = ['plannet 星球', 'planet 行星', 'orbit 轨道'].map(text => text.split(' '))
+  const entries = texts.map(([inputText, meaningZh]) => ({ ...ENTRY, inputText, normalizedText: inputText, meaningZh }))
+  const none = { ...match, matched_word_id: null, match_status: 'unmatched' as const, candidates: [] }
+  const items = importEntries(normalizePreviewMatches(entries, [none, { ...match, candidates: [match] }, none]))
+  beginWordbook({ ...emptyDraft('book'), title: '太空', items })
+  await write('.entry:nth-child(1) [data-user-wordbook-english]', 'Planet')
+  await press('#userWordbookPreviewForm [type="submit"]')
+  const sent = () => save.mock.lastCall?.[0].items.map(({ input_text, meaning_zh, word_id }) => [input_text, meaning_zh, word_id ?? ''])
+  await expect.poll(sent).toEqual([
+    ['Planet', '星球；行星', 'w1'],
+    ['orbit', '轨道', ''],
+  ])
+})
+
 test('what is written while a list is being matched is not lost to the answer', async () => {
   let arrive = () => {}
   vi.mocked(previewUserVocabularyMatches).mockImplementation(() => new Promise(done => (arrive = () => done([]))))
