@@ -183,7 +183,7 @@ test('notes belong to the words that the page keeps them of, and nobody writes o
   const save = (word: string, more: object = {}) => ({ operationId: operationId(), word, text: `${word} 的原句`, ...more })
   expect(await write('quillora_save_word_note', save('qponm'))).toBe('WORD_NOT_FOUND')
   const words = Array.from({ length: 30 }, (_, i) => `qponm ${String.fromCharCode(97 + i / 26, 97 + (i % 26))}`)
-  const entries = ['abilities', ...words].map(text => ({ text, meaning: '意思' }))
+  const entries = [{ text: 'abilities', meaning: '能力' }, ...words.map(text => ({ text, meaning: '意思' }))]
   // Some clients send a list as text.
   await write('quillora_create_wordbook', { operationId: operationId(), title: '笔记', entries: JSON.stringify(entries) })
 
