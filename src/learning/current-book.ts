@@ -68,6 +68,9 @@ export async function bookArrived() {
 export const hasActiveUserWordbookStudy = () =>
   Boolean(state.library.activeUserWordbookId) && String(state.library.activeUserOwnerId ?? '') === learningStoreOwnerId()
 
+/** Who studies a book, or looks its words through, goes on with it whatever arrives meanwhile. */
+export const isBookInHand = () => state.route === 'study' || state.route === 'quick'
+
 /** Names a user's word book: a student can have been given it more than once. */
 export const wordbookKey = ({ id, assignment }: { id: string | null; assignment?: { id: string } | null }) => assignment?.id ?? id ?? ''
 

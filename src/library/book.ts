@@ -20,6 +20,7 @@ import {
   contentVersionOf,
   currentBook,
   hasActiveUserWordbookStudy,
+  isBookInHand,
   isOpenedElsewhere,
   libraryStatus,
   PHRASE_BOOKS,
@@ -69,8 +70,8 @@ export async function loadLibrary(force = false, { refresh = false, waitForRefre
 
 /** Goes on with the word book that was opened last, on whatever device. Who is studying finishes that first. */
 export async function followBook(): Promise<void> {
-  const { settings, library, route } = state
-  if (route !== 'study') {
+  const { settings, library } = state
+  if (!isBookInHand()) {
     const isThere = BOOKS.length === 0 || BOOKS.some(({ code }) => code === settings.selectedBookCode)
     if (settings.changedAt.selectedBookCode && isThere) library.selectedBookCode = settings.selectedBookCode
     if (isOpenedElsewhere()) {

@@ -11,7 +11,7 @@ import { saveState } from '../core/store/save.ts'
 import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { currentBookCompletionMetrics } from '../learning/counts.ts'
-import { BOOKS, bookArrived, currentBook, currentBookCode, hasActiveUserWordbookStudy } from '../learning/current-book.ts'
+import { BOOKS, bookArrived, currentBook, currentBookCode, hasActiveUserWordbookStudy, isBookInHand } from '../learning/current-book.ts'
 import { readDailyRecord } from '../learning/daily-record.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { takeUpBook } from '../library/book.ts'
@@ -96,7 +96,7 @@ export async function refreshTaskContext(found: FoundTask, catalogue?: Promise<u
   saveState()
   const current = pinAccount()
   await catalogue
-  if (!current() || state.route === 'study') return
+  if (!current() || isBookInHand()) return
   // A word book that is studied beside the task comes first, until it is finished.
   const isFree = hasActiveUserWordbookStudy() ? currentBookCompletionMetrics().complete : !state.settings.wordbookInStudy
   if (!isFree) return
@@ -140,7 +140,7 @@ export async function beginWithTask(again = false): Promise<void> {
   const sameBook = () => currentBookCode() === before
   try {
     // Who has begun to study meanwhile, or chosen another book, goes on with that. The task's own may still be loading.
-    await takeUpBook('word', book.code, () => [before, book.code].includes(currentBookCode()) && state.route !== 'study')
+    await takeUpBook('word', book.code, () => [before, book.code].includes(currentBookCode()) && !isBookInHand())
   } finally {
     // Otherwise the day has yet to begin with it. The task may have been read anew meanwhile.
     if (!sameBook() && state.ui.learningTask?.id === task.id) state.ui.learningTask.takenUp = day

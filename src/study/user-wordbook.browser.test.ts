@@ -280,7 +280,9 @@ test('every device goes on with the book that was opened last, and a student who
   expect([await turnTo(phone), await turnTo(computer)], 'after the last one is finished').toEqual(['第三课', '第三课'])
   const given = (await books.getUserWordbooks('assigned')).find(({ assignment }) => assignment?.id === first)!
   await activateUserWordbookStudy(given)
+  phone.library.selectedUserWordbookId = 'looked at'
   expect([await turnTo(computer), await turnTo(phone, 'study'), await turnTo(phone)]).toEqual(['第一课', '第三课', '第一课'])
+  expect(state.library.selectedUserWordbookId, 'another book whose page is open').toBe('looked at')
 
   // A phrase book is for one device alone.
   await selectStudyBook('phrase', 'phrase_cet4_core')

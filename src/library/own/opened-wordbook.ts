@@ -7,7 +7,7 @@ import { saveState } from '../../core/store/save.ts'
 import { change } from '../../engine/change.ts'
 import { timestampOf } from '../../engine/study-day.ts'
 import { wordbookAssignmentState } from '../../learning/assignment.ts'
-import { clearActiveUserWordbookStudy, hasActiveUserWordbookStudy, wordbookKey } from '../../learning/current-book.ts'
+import { clearActiveUserWordbookStudy, hasActiveUserWordbookStudy, isBookInHand, wordbookKey } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
 import { loadLibrary } from '../book.ts'
 import { restoreActiveUserWordbookLibrary } from './active-wordbook.ts'
@@ -55,8 +55,6 @@ async function takeUp(book: UserWordbook, wanted: () => boolean): Promise<boolea
     activeUserWordbookSourceOwnerId: book.owner_id,
     activeUserWordbookAudience: book.audience,
     activeUserAssignment: book.assignment ?? null,
-    selectedUserWordbookId: book.id,
-    selectedUserRevisionId: revisionId,
   })
   try {
     await restoreActiveUserWordbookLibrary()
@@ -77,7 +75,7 @@ async function takeUp(book: UserWordbook, wanted: () => boolean): Promise<boolea
 export async function followOpenedWordbook(): Promise<void> {
   const [account, key] = [pinAccount(), state.settings.wordbookInStudy]
   // Who has begun to study meanwhile, or opened another one, goes on with that.
-  const current = () => account() && state.settings.wordbookInStudy === key && state.route !== 'study'
+  const current = () => account() && state.settings.wordbookInStudy === key && !isBookInHand()
   const shelves = key ? await Promise.all((['assigned', 'mine', 'teacher'] as const).map(scope => getUserWordbooks(scope))) : []
   const book = shelves.flat().find(found => wordbookKey(found) === key && !studyObstacle(found))
   if (!current()) return
@@ -99,5 +97,5 @@ export async function openGivenWordbook(): Promise<void> {
   const openedAt = key ? (changedAt.wordbookInStudy ?? 0) : 0
   const given = (await getUserWordbooks('assigned')).find(({ assignment }) => wordbookAssignmentState(assignment).taskActive)
   if (!given || timestampOf(given.assignment?.created_at) <= openedAt) return
-  await activateUserWordbookStudy(given, () => state.settings.wordbookInStudy === key && state.route !== 'study')
+  await activateUserWordbookStudy(given, () => state.settings.wordbookInStudy === key && !isBookInHand())
 }
