@@ -37,7 +37,7 @@ const MARKUP = /<\/?(?:[abiu]|br|div|em|font|img|li|ol|p|span|strong|sub|sup|ul)
 function plain(line: string): string {
   const text = withoutRadicals(line)
     .replace(/[Ａ-Ｚａ-ｚ０-９．［］＊＋]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
-    .replace(/^(?:["“]([^"”]+)["”]|'([^']+)')/, '$1$2')
+    .replace(/^(?:["“]([^"”]+)["”]|['‘]([^'’]+)['’])/, '$1$2')
     .replace(/\*\*|`|\ufe0f|(?<=^|[\t,;])"|"(?=[\t,;]|$)/g, '')
     .replace(MARKUP, ' ')
     .replace(/\|+/g, '\t')
@@ -96,6 +96,14 @@ function turned(text: string): string {
     },
   )
   return entries.join('\t') || text
+}
+
+/** “n. gravity 重力” with the part of speech behind its word. */
+function labelBehind(entry: string): string {
+  const [label = ''] = /^[(（[]?(?:[A-Za-z]{1,6}\.[^A-Za-z]*)+(?<=[\s)）\]])(?=[A-Za-z])/.exec(entry) ?? []
+  if (!isLabel(label)) return entry
+  const word = entry.slice(label.length, chineseAt(entry))
+  return `${word.trim()}\t${label.trim()} ${entry.slice(label.length + word.length)}`
 }
 
 /** “go went gone 去”, “lie, lay, lain 躺”, “good better best 好的” */
@@ -185,7 +193,7 @@ export function linesOf(value: string): { lines: Line[]; count: number } {
       .replace(NUMBER, '')
       .replace(BULLET, '')
     const ordered = isChineseFirst && isEntry && beginsChinese(bare) ? turned(bare) : bare
-    return { ...line, text: isEntry ? withForms(ordered) : ordered, hasPage: unpaged !== placed }
+    return { ...line, text: isEntry ? withForms(labelBehind(ordered)) : ordered, hasPage: unpaged !== placed }
   })
   return { lines: joined(lines), count: all.length }
 }

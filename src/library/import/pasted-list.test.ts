@@ -289,6 +289,15 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ],
     ['play the piano 弹钢琴\nplay the pipa 弹琵琶', ['play the piano', '弹钢琴'], ['play the pipa', '弹琵琶']],
     ['give up 放弃\nprep 准备', ['give up', '放弃'], ['prep', '准备']],
+    // The part of speech first
+    [
+      'n.\tgravity\t重力\nn.\torbit\t轨道\n(v.) attract 吸引\nvt. & vi. change 改变\na.m. 上午',
+      ['gravity', 'n. 重力'],
+      ['orbit', 'n. 轨道'],
+      ['attract', 'v. 吸引'],
+      ['change', 'vt. & vi. 改变'],
+      ['a.m.', '上午'],
+    ],
     // The Chinese first, in every form
     [
       'n.重力 gravity\ninterj. 你好 hello\nvt.& vi. 改变 change\n(n.) 轨道 orbit\nn.T恤衫 T-shirt',
