@@ -51,10 +51,15 @@ test('a learner finishes the day, and the reviews of the next, with the keyboard
 
   await page.clock.setFixedTime(Date.now() + 24 * 3_600_000)
   await page.reload()
-  await page.locator('[data-home-study="review"]:enabled').click()
-  await phase(page, 'QUESTION')
-  await studyByKeys(page, known)
+  for (const mode of ['new', 'review']) {
+    await page.locator(`[data-home-study="${mode}"]:enabled`).click()
+    await phase(page, 'QUESTION')
+    await studyByKeys(page, known)
+    if (mode === 'new') await page.keyboard.press('Alt+ArrowLeft')
+  }
   expect(await title(page).textContent()).toBe('今日到期复习完成')
+  // Today's new words are done as well.
+  expect(await page.locator('.completion button').textContent()).toBe('再学 10 个')
   await page.context().close()
 })
 

@@ -68,7 +68,7 @@ function bookCompletionMarkup(): Markup {
 export function completionMarkup(session: StudySession | null): Markup {
   const { filter } = state.study
   if (filter === 'new' && shouldShowBookCompletion(session)) return bookCompletionMarkup()
-  const { remainingNew, newCount, newInAll, due, bookComplete } = todayTaskMetrics()
+  const { remainingNew, pendingNewQueue, newCount, newInAll, due, bookComplete } = todayTaskMetrics()
   if (filter === 'new' && remainingNew > 0) {
     return completionCard(
       html`!`,
@@ -80,11 +80,11 @@ export function completionMarkup(session: StudySession | null): Markup {
   const phrases = studiesPhrases()
   const summary = `今日新学 ${filter === 'new' ? newCount : newInAll}词 · 已复习 ${reviewedToday()}词`
   const done = icon('check')
-  const otherBook = openButton('books', '选择其他词书', true)
+  const { extraBatch } = state.settings
+  const more = html`<button class="button primary wide" type="button" data-action="add-more" data-count="${extraBatch}">再学 ${extraBatch} 个</button>`
 
   if (filter === 'new') {
-    const { extraBatch } = state.settings
-    const more = html`<button class="button primary wide" type="button" data-action="add-more" data-count="${extraBatch}">再学 ${extraBatch} 个</button>`
+    const otherBook = openButton('books', '选择其他词书', true)
     return completionCard(done, phrases ? '今日新词组学习完成' : '今日新词学习完成', summary, bookComplete ? otherBook : more)
   }
   if (filter === 'review' && due > 0)
@@ -95,6 +95,7 @@ export function completionMarkup(session: StudySession | null): Markup {
     history: '本轮历史积压复习完成',
     quick: '本轮快速筛词完成',
   }
-  const next = bookComplete ? reviewBookButton() : start('new', phrases ? '学习新词组' : '学习新词')
+  const learn = pendingNewQueue > 0 ? start('new', phrases ? '学习新词组' : '学习新词') : more
+  const next = bookComplete ? reviewBookButton() : learn
   return completionCard(done, titles[filter] ?? '当前队列已完成', summary, backlog > 0 ? start('history', `继续处理 ${backlog}`) : next)
 }
