@@ -76,6 +76,10 @@ it('serves a student', async () => {
     ['get_wordbook', { wordbookId: '生词' }, { modelResult: { wordbookId } }],
     ['manage_favorite_wordbook', { action: 'create', name: '作文' }, { verified: true }],
     ['change_favorite', { action: 'add', item: { word: 'abandon' }, wordbookId: '作文' }, { summary: '“abandon”已加入“作文”' }],
+    // Nobody has to say that it is a phrase.
+    ['change_favorite', { action: 'add', item: { word: 'pay attention to' } }, { verified: true }],
+    ['save_note', { query: 'pay attention to', text: 'to 是介词', mode: 'append' }, { verified: true, content_type: 'phrase' }],
+    ['list_favorites', { query: 'attention' }, found({ word: 'pay attention to', contentType: 'phrase', meaning: '注意；留心' })],
     ['list_builtin_content', { query: '雅思' }, { wordbooks: [{ code: 'ielts' }] }],
     ['archive_wordbook', { wordbookId: '生词', archived: true }, { verified: true }],
     ['list_wordbooks', {}, { wordbooks: [] }],

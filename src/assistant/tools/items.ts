@@ -35,12 +35,12 @@ async function official(type: 'word' | 'phrase', name: string): Promise<NamedIte
   return { content_type: type, target_key: row.phrase_key, display_text: row.display, meaning_zh: row.meaning_zh ?? '' }
 }
 
-/** The item that the model speaks of. A word that no book has is taken as it is written. */
-export async function namedItem(context: ToolContext, type: ContentType, name: string): Promise<NamedItem> {
+/** The item that the model speaks of. Without a type it may be a word or a phrase. A word that no book has is taken as it is written. */
+export async function namedItem(context: ToolContext, type: ContentType | undefined, name: string): Promise<NamedItem> {
   const written = name.normalize('NFKC').trim().replace(/\s+/g, ' ')
-  const bare = { content_type: type, target_key: written, display_text: type === 'word' ? written : '', meaning_zh: '' }
+  const bare = { content_type: type ?? 'word', target_key: written, display_text: type === 'unmatched' ? '' : written, meaning_zh: '' }
   if (type === 'unmatched') return bare
-  const found = await run(context, () => official(type, written))
+  const found = await run(context, async () => (await official(type ?? 'word', written)) ?? (type ? null : official('phrase', written)))
   if (found) return found
   if (type === 'phrase' || isUuid(written)) throw new AppError('没有找到笔记对应的真实词条', { code: 'CONTENT_NOT_FOUND' })
   return { ...bare, target_key: normalize(written) }
@@ -55,8 +55,14 @@ const TEXTS = ['word_text', 'display_text', 'word', 'lemma', 'display']
 /** What a reading tool has told of an item, as the private library takes it. It is called what it is: the user agrees to a name. */
 export async function givenItem(context: ToolContext, item: Record<string, unknown>): Promise<Record<string, unknown> & NamedItem> {
   const type = entityTypeOf(item)
-  const name = String(fieldOf(item, KEYS) ?? (entityIdOf(item) || fieldOf(item, TEXTS) || ''))
-  const named = await namedItem(context, type, name)
+  const key = fieldOf(item, KEYS) ?? entityIdOf(item)
+  const named = await namedItem(context, key || type !== 'word' ? type : undefined, String(key || fieldOf(item, TEXTS) || ''))
   const [shown, meaning] = [fieldOf(item, TEXTS), fieldOf(item, ['meaning_zh', 'raw_meaning', 'meaning'])]
-  return { ...item, ...named, display_text: named.display_text || String(shown ?? ''), meaning_zh: String(meaning ?? named.meaning_zh) }
+  return {
+    ...item,
+    ...named,
+    contentType: named.content_type,
+    display_text: named.display_text || String(shown ?? ''),
+    meaning_zh: String(meaning ?? named.meaning_zh),
+  }
 }

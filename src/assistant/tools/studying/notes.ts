@@ -18,7 +18,7 @@ interface Named {
 }
 
 /** The word or phrase whose note is meant. */
-export async function noteTarget(context: ToolContext, { contentType = 'word', targetKey = '' }: Named): Promise<NamedItem> {
+export async function noteTarget(context: ToolContext, { contentType, targetKey = '' }: Named): Promise<NamedItem> {
   if (!targetKey.trim()) throw new AppError('请指定笔记对应的单词或词组', { code: 'CONTENT_NOT_FOUND' })
   return namedItem(context, contentType, targetKey)
 }
