@@ -1,7 +1,7 @@
 import { Refusal } from '../_shared/answers.ts'
 import { withoutEmphasis } from '../_shared/marks.ts'
 import { isCleanText, isShortText, isWordMeaning } from '../_shared/translations.ts'
-import { asked, asText, type Fields, finished, isRecord, recordOf } from './jobs.ts'
+import { asked, asText, type Fields, isRecord, onlyText, recordOf } from './jobs.ts'
 import type { Job } from './operations.ts'
 
 const DISTINCTION = `你是英语词汇教师。学习者在选择题里把 input.selected_word 当成了 input.correct_word。按 input.words 给出的词性和释义辨析这两个词；input.preset 是已有的说明，可以沿用其中正确的内容。
@@ -67,7 +67,6 @@ function inOrder(list: unknown, words: Record<string, string>[]): (Fields | unde
 const TRANSLATION = `你是英汉词典编辑。给出 input.word 的中文释义：按词性列出常用义，如“n. 苹果；v. …”，不超过 100 字，不含例句。
 只输出一个 JSON 对象，不加代码块和说明：{"meaning_zh":"释义"}`
 
-/** An answer in words that is a meaning, and no apology. */
 const PART_OF_SPEECH = /(?<![a-z])(?:n|v|vt|vi|adj|adv|prep|conj|pron|int|num|art)\./
 
 /** The Chinese meaning of one English word. */
@@ -77,9 +76,7 @@ export function translationJob({ word }: Fields): { content: unknown; job: Job<{
   }
   const question = { messages: asked(TRANSLATION, { kind: 'word_translation', input: { word } }), maxTokens: 4000, temperature: 0.2 }
   const read: Job<{ word: string; meaning_zh: string }>['read'] = said => {
-    const text = finished(said).trim()
-    const inWords = !text.includes('{') && PART_OF_SPEECH.test(text)
-    const meaning_zh = plain(inWords ? text : recordOf(said).meaning_zh)
+    const meaning_zh = plain(onlyText(said, 'meaning_zh', text => PART_OF_SPEECH.test(text)))
     if (!isWordMeaning(meaning_zh)) throw new Refusal(502, '未返回有效中文释义，请重试', 'PROVIDER_INVALID_FORMAT')
     return { word, meaning_zh }
   }
