@@ -111,12 +111,26 @@ const WORDS_CHECK =
   '尚未读取本人的错词记录。问的是有哪些错词时，先用get_word_error_history读取，不要猜造；问的是方法或建议时，直接给出完整答复。'
 const COMPLETION_CHECK = '请按已有真实回执核验操作结果；打开页面或提交请求不代表保存完成。若需要本人输入请明确返回等待状态。'
 
-/** Was the planner told this for the present instruction? */
-function wasTold({ messages, userTurn }: TaskRun, check: string) {
-  return messages.some(({ receipt, content }) => {
-    const { name, result } = receipt ? JSON.parse(content).toolResult : ({} as Record<string, never>)
-    return name === check && result.userTurn === userTurn
+/** Has the planner answer better, once for an instruction. False: it was told so before. */
+async function sentBack(run: TaskRun, name: string, code: string, message: string): Promise<boolean> {
+  const { userTurn } = run
+  const isKnown = run.messages.some(({ receipt, content }) => {
+    const { toolResult } = receipt ? JSON.parse(content) : ({} as Record<string, never>)
+    return toolResult?.name === name && toolResult.result.userTurn === userTurn
   })
+  if (isKnown) return false
+  report(run, { name, result: { userTurn, code, message } })
+  await checkpoint(run)
+  return true
+}
+
+const WORD_ERROR_READERS = ['get_word_error_history', 'get_weak_words', 'get_learning_data']
+
+/** Is it about the learner's own mistakes, and nothing has read them? */
+function leavesMistakesUnread(run: TaskRun): boolean {
+  const asked = run.chat.findLast(({ role }) => role === 'user')
+  const isRead = turnOf(run).some(({ name, status }) => status === 'completed' && WORD_ERROR_READERS.includes(name))
+  return !isRead && asked !== undefined && asksForWordErrors(asked)
 }
 
 /** Takes an answer without calls. False: the planner has to do better. */
@@ -124,16 +138,16 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   const turn = turnOf(run)
   let { done } = proposal
   let message = proposal.message.trim()
+  if (done && !run.requiresAction && leavesMistakesUnread(run)) {
+    if (await sentBack(run, 'words_check', 'WORD_ERROR_HISTORY_UNREAD', WORDS_CHECK)) return false
+  }
   if (ONLY_PROGRESS.test(message)) {
     if (!run.requiresAction && turn.some(({ presentationMessageId }) => presentationMessageId)) {
       done = true
       message = ''
     } else {
-      if (wasTold(run, 'answer_check')) throw failed('AI 尚未提供实际答复，请重试当前问题', 'ASSISTANT_ANSWER_MISSING')
-      const { userTurn } = run
-      report(run, { name: 'answer_check', result: { userTurn, code: 'VISIBLE_ANSWER_REQUIRED', message: ANSWER_CHECK } })
-      await checkpoint(run)
-      return false
+      if (await sentBack(run, 'answer_check', 'VISIBLE_ANSWER_REQUIRED', ANSWER_CHECK)) return false
+      throw failed('AI 尚未提供实际答复，请重试当前问题', 'ASSISTANT_ANSWER_MISSING')
     }
   }
 
@@ -179,23 +193,12 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   return true
 }
 
-const WORD_ERROR_READERS = ['get_word_error_history', 'get_weak_words', 'get_learning_data']
-
 /** Plans, and notes the calls that are to be made. True: the instruction is answered. */
-async function plan(run: TaskRun, wrongWords: boolean): Promise<boolean> {
+async function plan(run: TaskRun): Promise<boolean> {
   const proposal = await planStep(run)
   if (!proposal) return false
   const { completionMessage, ...said } = proposal
   const calls = proposal.toolCalls
-  if (wrongWords && proposal.done && !calls.length && !run.requiresAction) {
-    const read = turnOf(run).some(({ name, status }) => status === 'completed' && WORD_ERROR_READERS.includes(name))
-    if (!read && !wasTold(run, 'words_check')) {
-      const { userTurn } = run
-      report(run, { name: 'words_check', result: { userTurn, code: 'WORD_ERROR_HISTORY_UNREAD', message: WORDS_CHECK } })
-      await checkpoint(run)
-      return false
-    }
-  }
   const message: TaskRun['messages'][number] = { role: 'assistant', content: JSON.stringify(said) }
   if (completionMessage) message.completionMessage = completionMessage
   tellPlanner(run, message)
@@ -213,7 +216,7 @@ const concernsAccount = (run: TaskRun) => isBusiness(run, holdsAccountData)
 
 // The pass
 
-async function work(run: TaskRun, wrongWords: boolean): Promise<void> {
+async function work(run: TaskRun): Promise<void> {
   if (!run.replyOperationId && run.pendingCalls.every(isPreparation) && shouldReplyDirectly(run)) {
     beginReply(run, { direct: true })
   }
@@ -224,7 +227,7 @@ async function work(run: TaskRun, wrongWords: boolean): Promise<void> {
     if (await answeredByCalls(run)) return
     if (run.planCount >= run.nextPlanLimit) throw failed('任务步骤较多，点击继续后接着处理', 'ASSISTANT_STEP_LIMIT')
     assertAgreed(run)
-    if (await plan(run, wrongWords)) return
+    if (await plan(run)) return
   }
 }
 
@@ -241,7 +244,7 @@ async function stop(run: TaskRun, failure: unknown) {
 export async function loop(run: TaskRun): Promise<void> {
   const asked = run.chat.findLast(({ role }) => role === 'user')
   try {
-    await work(run, Boolean(asked && asksForWordErrors(asked)))
+    await work(run)
   } catch (first) {
     let failure = first
     if (isCurrent(run) && repliesInstead(run, failure, { business: concernsAccount(run), asked })) {
