@@ -1,8 +1,11 @@
 import { getLearningItemByTargetKey, getLearningItemsByIds, searchDictionary } from '../../cloud/content.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { entityIdOf, entityTypeOf, fieldOf } from '../../engine/items.ts'
-import type { ContentType } from '../../engine/types.ts'
+import type { ContentType, StudyItem } from '../../engine/types.ts'
 import { isUuid } from '../../engine/uuid.ts'
+import { WORDS } from '../../learning/current-book.ts'
+import { studyItemCache } from '../../learning/item-cache.ts'
+import { openedWordbook } from '../../library/own/wordbook-items.ts'
 import { normalize } from './keys.ts'
 import { described, freeObject } from './schema.ts'
 import { run, type ToolContext } from './tool.ts'
@@ -35,12 +38,22 @@ async function official(type: 'word' | 'phrase', name: string): Promise<NamedIte
   return { content_type: type, target_key: row.phrase_key, display_text: row.display, meaning_zh: row.meaning_zh ?? '' }
 }
 
-/** The item that the model speaks of. Without a type it may be a word or a phrase. A word that no book has is taken as it is written. */
+/** An entry of the learner's own books that is no official item, as far as the page has read them. */
+function ownEntry(name: string): NamedItem | null {
+  const isMeant = ({ contentType, word }: StudyItem) => contentType === 'unmatched' && normalize(word) === normalize(name)
+  const item = [...WORDS, ...openedWordbook.items, ...studyItemCache.values()].find(isMeant)
+  return item ? { content_type: 'unmatched', target_key: item.contentId, display_text: item.word, meaning_zh: item.meaning ?? '' } : null
+}
+
+/** The item that the model speaks of. Without a type it may be a word, a phrase or an own entry. A word that no book has is taken as it is written. */
 export async function namedItem(context: ToolContext, type: ContentType | undefined, name: string): Promise<NamedItem> {
   const written = name.normalize('NFKC').trim().replace(/\s+/g, ' ')
   const bare = { content_type: type ?? 'word', target_key: written, display_text: type === 'unmatched' ? '' : written, meaning_zh: '' }
   if (type === 'unmatched') return bare
-  const found = await run(context, async () => (await official(type ?? 'word', written)) ?? (type ? null : official('phrase', written)))
+  const found = await run(context, async () => {
+    if (type) return official(type, written)
+    return (await official('word', written)) ?? (await official('phrase', written)) ?? ownEntry(written)
+  })
   if (found) return found
   if (type === 'phrase' || isUuid(written)) throw new AppError('没有找到笔记对应的真实词条', { code: 'CONTENT_NOT_FOUND' })
   return { ...bare, target_key: normalize(written) }
