@@ -132,8 +132,8 @@ const some = (words: readonly string[]) => words.slice(0, NAMED).join('、') + (
 
 /** What a revision does to its book: who has asked for two more words loses none of the others unseen, nor what they mean. */
 async function changesOf(context: ToolContext, draft: Draft): Promise<string> {
-  const { wordbookId, expectedRevisionId, items } = draft
-  const { revision, items: rows } = await readUserWordbook(context, wordbookId!)
+  const { wordbookId, expectedRevisionId, title, items } = draft
+  const { wordbook, revision, items: rows } = await readUserWordbook(context, wordbookId!)
   // The newer revision may be this draft: it was saved, and nobody heard of it.
   if (revision.id !== expectedRevisionId && !isWritten(draft, rows)) {
     throw new AppError('词书已有更新的版本，请按新版本重新修改', { code: 'WORDBOOK_OUTDATED', recoverable: true })
@@ -147,9 +147,8 @@ async function changesOf(context: ToolContext, draft: Draft): Promise<string> {
     ),
     移除: [...before].flatMap(([key, { display_text }]) => (after.has(key) ? [] : display_text)),
   }
-  return Object.entries(changes)
-    .map(([change, words]) => (words.length ? `，${change}${words.length}个：${some(words)}` : ''))
-    .join('')
+  const told = Object.entries(changes).map(([change, words]) => (words.length ? `，${change}${words.length}个：${some(words)}` : ''))
+  return (wordbook.title === title ? '' : `，原名《${wordbook.title}》`) + told.join('')
 }
 
 export const saveWordbook = tool({

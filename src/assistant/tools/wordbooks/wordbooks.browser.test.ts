@@ -166,7 +166,7 @@ it('revises a simple book from its own rows, and corrects an entry', async () =>
   })
   await done(editWordbookDraft, { draftId: revision.draftId, removeLemmas: ['WORDB'] })
   expect(await saveWordbook.execute({ draftId: revision.draftId }, newCall())).toMatchObject({
-    details: { name: '《第一课（新）》换成新的版本，共4个词条，新增1个：adapt，修改1个：wordc，移除2个：worda、wordb' },
+    details: { name: '《第一课（新）》换成新的版本，共4个词条，原名《第一课》，新增1个：adapt，修改1个：wordc，移除2个：worda、wordb' },
   })
   // It arrives, but nobody hears of it.
   vi.mocked(confirm).mockImplementationOnce(async () => {
