@@ -126,7 +126,7 @@ function changeText(name: string, value: unknown, before: unknown): string {
 const pending = (message: string) => actionFailed(message, 'ASSISTANT_SAVE_PENDING')
 
 const SETTINGS_HELP = [
-  'dailyNew 1-1000；extraBatch 1-200；accent en-US/en-GB；rate 0.5-1.5；excludeMastered 布尔；reviewHistoryDays 0(不限)/7/14/30/60',
+  'dailyNew 1-1000；extraBatch 1-200（首页“再学”一次加几个，本身不加词）；accent en-US/en-GB；rate 0.5-1.5；excludeMastered 布尔；reviewHistoryDays 0(不限)/7/14/30/60',
   'studyFontLevel 1小/2标准/3大',
   `themeKey ${Object.entries(APP_THEMES)
     .map(([key, { name }]) => key + name)
