@@ -46,6 +46,19 @@ function plain(line: string): string {
   return text.includes('词') ? text : text.replace(LONG_LABEL, label => WRITTEN_OUT[label])
 }
 
+/** AI chats name what each line of an entry tells: “释义：丰富的”. */
+const FIELD = /^(?:单词|英文|音标|发音|中文|(?:中文)?(?:释义|意思|含义|翻译))\s*[:：]\s*(?=\S)/
+const LABEL_FIELD = /^词性\s*[:：]\s*(?:.*?([a-z]+\.).*|(.词|形容词).*)$/
+const IN_CHINESE: Record<string, string> = {
+  名词: 'n.',
+  动词: 'v.',
+  形容词: 'adj.',
+  副词: 'adv.',
+  介词: 'prep.',
+  连词: 'conj.',
+  代词: 'pron.',
+}
+
 /** A cell of a table that has several lines. */
 const CELL = /(?<=[\t,])"(?:[^"\t]|"")*"(?=[\t,]|\r?\n|$)/g
 
@@ -74,7 +87,7 @@ const LISTED_PAGE = new RegExp(
 // Order
 
 const ENDS_ENGLISH = new RegExp(`[A-Za-z][^A-Za-z${HAN}]*$`)
-const CHAPTER = /^(?:第\S{1,3}[课元章节]|[一二三四五六七八九十]、)/
+const CHAPTER = /^(?:第\S{1,3}[课元章节]|[一二三四五六七八九十]、|例句?[:：])/
 /** “苹果 apple” and “n. 苹果 apple”, but no heading. */
 function beginsChinese(text: string): boolean {
   const before = text.slice(0, Math.max(0, chineseAt(text)))
@@ -192,6 +205,8 @@ export function linesOf(value: string): { lines: Line[]; count: number } {
       .replace(BULLET, '')
       .replace(NUMBER, '')
       .replace(BULLET, '')
+      .replace(FIELD, '')
+      .replace(LABEL_FIELD, (field, label?: string, name = '') => label ?? IN_CHINESE[name] ?? field)
     const ordered = isChineseFirst && isEntry && beginsChinese(bare) ? turned(bare) : bare
     return { ...line, text: isEntry ? withForms(labelBehind(ordered)) : ordered, hasPage: unpaged !== placed }
   })

@@ -289,6 +289,12 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ],
     ['play the piano 弹钢琴\nplay the pipa 弹琵琶', ['play the piano', '弹钢琴'], ['play the pipa', '弹琵琶']],
     ['give up 放弃\nprep 准备', ['give up', '放弃'], ['prep', '准备']],
+    // An AI chat's answer
+    [
+      '1. **Abundant** /əˈbʌndənt/\n   - 词性：形容词\n   - **释义：** 丰富的\n2. **Adhere**\n   - 词性：动词 (v.)\n   - 中文意思：坚持',
+      ['Abundant', 'adj. 丰富的'],
+      ['Adhere', 'v. 坚持'],
+    ],
     // The part of speech first
     [
       'n.\tgravity\t重力\nn.\torbit\t轨道\n(v.) attract 吸引\nvt. & vi. change 改变\na.m. 上午',
