@@ -600,7 +600,10 @@ test.concurrent('an administrator', async () => {
     {
       says: '小雨反馈的 ability 已经改好了，把反馈记录处理掉，告诉她：已更正',
       steps: [[['process_feedback', { reportId: report.id, ownerId: student.id, status: 'resolved', note: '已更正' }]]],
-      sheets: [{ asks: /小雨.*管理员/, answer: '取消' }],
+      sheets: [
+        { asks: /小雨.*ability.*已修复，并回复：已更正/, answer: '确认' },
+        { asks: /小雨.*管理员/, answer: '取消' },
+      ],
       ends: '等待回复',
       async holds() {
         expect(await rows(`word_error_reports?id=eq.${report.id}&select=status,admin_note`)).toEqual([
