@@ -414,4 +414,14 @@ test('a corrected entry stays the same in the next version, and what was learned
   expect([...learned]).toEqual([{ correct_count: 3 }])
   // Who learns the first version goes on with the official word.
   expect((await read(student, book, { p_revision_id: book.revision_id })).items).toMatchObject([{ current_matched_word_id: id(80) }, {}])
+
+  // One that was replaced by another word is that from now on: nobody has learned it.
+  const other = await createForClass(teacher, 34, [item('frobbing', { meaning_zh: '甲物' })])
+  const [replaced] = (await read(teacher, other)).items as unknown as Answer[]
+  const correction = { p_revision_item_id: replaced!.revision_item_id, p_display_text: 'volcano', p_meaning_zh: '火山' }
+  await base.call(teacher, 'correct_user_wordbook_item', correction)
+  const next = request(35, [item('volcano', { meaning_zh: '火山' })], { p_wordbook_id: other.wordbook_id })
+  await base.call(teacher, 'publish_teacher_wordbook_revision', next)
+  const [volcano] = (await read(teacher, other)).items as unknown as Answer[]
+  expect([volcano!.input_text, volcano!.user_entry_id === replaced!.user_entry_id]).toEqual(['volcano', false])
 })

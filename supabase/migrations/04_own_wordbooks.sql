@@ -267,6 +267,12 @@ language sql stable set search_path = '' as $$
   order by text, place, coalesce(word.lemma, phrase.display)
 $$;
 
+-- The signs that tell what a meaning is about; null when it has none. Two meanings are alike when they share one.
+create function private.signs_of(p_meaning text) returns text
+language sql immutable set search_path = '' as $$
+  select nullif(regexp_replace(left(p_meaning, 100), '[^\u4e00-\u9fff]|[的地得了使人在不一上下以为者物事某被把和与或中]', '', 'g'), '')
+$$;
+
 -- What each text is linked to, and all that it could be linked to. A form is the word that it comes from only where that means the same:
 -- “goods” is no “good”, and “axes” are of the axis or the axe. Who gives no meaning gets the first.
 create function public.preview_user_vocabulary_matches(p_items jsonb, p_association_version text = 'sql-foundation-v2') returns jsonb
@@ -279,7 +285,7 @@ begin
   return (
     with items as (
       select ordinality, item ->> 'input_text' as input_text, private.vocabulary_text(item ->> 'input_text') as text,
-        nullif(regexp_replace(left(item ->> 'meaning_zh', 100), '[^\u4e00-\u9fff]|[的地得了使人在不一上下以为者物事某被把和与或中]', '', 'g'), '') as signs
+        private.signs_of(item ->> 'meaning_zh') as signs
       from jsonb_array_elements(p_items) with ordinality as given (item, ordinality)
     ), matches as (
       select text, jsonb_agg(jsonb_build_object('matched_word_id', word_id, 'matched_phrase_id', phrase_id, 'match_status', match_status,
@@ -466,11 +472,14 @@ begin
   ), declined as materialized (
     select distinct text from private.match_vocabulary((select array_agg(normalized_text) from given where word_id is null and phrase_id is null))
   ), corrected as materialized (
-    -- An entry that counts for itself stays the same one under a corrected text. Nobody has declined a link for that.
+    -- An entry that counts for itself stays the same one under a corrected text. Nobody has declined a link for that. One that neither begins
+    -- nor means the same any more is another word, which nobody has learned yet.
     select distinct on (text) private.vocabulary_text(display_text) as text, user_entry_id
     from private.wordbook_items
     where revision_id = book.current_revision_id and official_text is null and display_text <> input_text
       and private.vocabulary_text(display_text) <> private.vocabulary_text(input_text)
+      and (lower(left(display_text, 2)) = lower(left(input_text, 2))
+        or coalesce(meaning_zh ~ ('[' || private.signs_of(original_meaning_zh) || ']'), true))
     order by text, source_order
   ), added as (
     -- An entry whose link was declined is nobody's to link later.
