@@ -3,9 +3,11 @@ import { expiredSessionError } from '../cloud/errors.ts'
 import { SESSION_KEY, Session } from '../cloud/session.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { hasPendingCloudChanges } from '../core/outbox.ts'
+import { dialogOpen } from '../core/page/dialogs.ts'
 import { toast } from '../core/page/display.ts'
 import { setAuthLoading } from '../core/page/gate.ts'
 import { render } from '../core/page/render.ts'
+import { isGuestMode } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { change } from '../engine/change.ts'
@@ -39,11 +41,16 @@ cloud.onExpired = leaveLostSession
 
 /**
  * The tabs of a browser share one session: what another one has ended or changed ends here as well. The saved record is left
- * alone, for it is the other tab's by now.
+ * alone, for it is the other tab's by now. A page where nobody is signed in opens with the account, unless a sheet is open there.
  */
 export function followOtherTabs({ key }: Pick<StorageEvent, 'key'>) {
-  if ((key !== null && key !== SESSION_KEY) || !cloud.session) return
-  if (new Session().sessionUserId() === cloud.sessionUserId()) return
+  if (key !== null && key !== SESSION_KEY) return
+  const userId = new Session().sessionUserId()
+  if (userId === cloud.sessionUserId()) return
+  if (!cloud.session) {
+    if (userId && !isGuestMode() && !dialogOpen()) location.reload()
+    return
+  }
   cloud.saveSession(null)
   leaveAccount()
   toast('已退出登录')

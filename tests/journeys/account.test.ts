@@ -270,6 +270,8 @@ test('an account that ends while something is under way leaves nothing behind', 
     await (key.length > 5 ? tab.keyboard.type(key) : tab.keyboard.press(key))
   await notice(tab, '登录成功')
   answer()
+  // Signed in there, signed in here.
+  await page.getByText('Bob').first().waitFor()
   expect(await page.getByRole('dialog').count()).toBe(0)
   // The page asks who is signed in as soon as it opens, and everything in it shares the answer: no good one comes before the end.
   hold()
