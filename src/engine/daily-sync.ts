@@ -182,7 +182,7 @@ export function mergeRemoteRecord(
   captureChanges(local)
 
   const merged = remoteClock > (local.updatedAt || 0) ? recordFromRow(row, local, remoteClock) : local
-  for (const [name] of ITEM_COUNTERS) merged[name] = Math.max(merged[name] || 0, local[name] || 0)
+  for (const [name, column] of ITEM_COUNTERS) merged[name] = Math.max(local[name] || 0, row[column] || 0)
   for (const [name, column] of COUNTERS) {
     const own = local[name] || 0
     const remote = row[column] || 0

@@ -89,7 +89,6 @@ export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []
     const before = JSON.stringify(local)
     const record = mergeRemoteRecord(local, sent as RemoteDailyRow, unsentMark('daily', day) !== undefined)
     activity[day] = record
-    for (const [field, column] of ITEM_COUNTERS) record[field] = Math.max(record[field], row[column] ?? 0)
     takePlan(day, record, row, !local || remoteClock > localClock)
     if (whole && day === currentStudyDay() && !listsItems(local) && hasLostItems(day)) keepGoneItems(day, record)
     if (isRecounted(day, local)) reconcileDailyRecord(day, record)

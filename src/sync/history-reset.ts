@@ -21,6 +21,7 @@ import {
   type DailySyncState,
   takeBack,
 } from '../engine/daily-sync.ts'
+import { itemOfKey } from '../engine/items.ts'
 import { clockAfter, getCurrentStudyDay, timestampOf } from '../engine/study-day.ts'
 import type { ContentMark, ContentType, LearningEvent, StudyDay } from '../engine/types.ts'
 import { hasActiveUserWordbookStudy } from '../learning/current-book.ts'
@@ -141,7 +142,9 @@ async function confirmDays(run: SyncRun) {
 
 const studiedBooks = () => Object.values(state.activity).flatMap(record => Object.keys(record.syncV1?.bookDelta ?? {}))
 const markedEntries = () =>
-  Object.keys(state.pendingSync.marks).flatMap(key => (key.startsWith('unmatched:') ? [key.slice('unmatched:'.length)] : []))
+  Object.keys(state.pendingSync.marks)
+    .map(itemOfKey)
+    .flatMap(({ contentType, contentId }) => (contentType === 'unmatched' ? contentId : []))
 
 type Growth = Pick<DailySyncState, 'delta' | 'bookDelta'>
 
@@ -197,8 +200,7 @@ interface UnsentMark {
 
 function unsentMarks(entries: ReadonlySet<string>): UnsentMark[] {
   return Object.entries(state.pendingSync.marks).flatMap(([key, marker]) => {
-    const at = key.indexOf(':')
-    const [type, id] = [key.slice(0, at) as ContentType, key.slice(at + 1)]
+    const { contentType: type, contentId: id } = itemOfKey(key)
     const mark = markBucket(type)[id]
     return mark && (type !== 'unmatched' || entries.has(id)) ? [{ key, marker, type, id, mark }] : []
   })

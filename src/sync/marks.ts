@@ -5,6 +5,7 @@ import { markUnsent, unsentMark } from '../core/outbox.ts'
 import { openedRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
 import { storeProgressEntry } from '../core/store/persist.ts'
+import { itemOfKey } from '../engine/items.ts'
 import { localProgressStateClock, looksMarked, restoredProgress, statesOf } from '../engine/progress.ts'
 import { isoTime } from '../engine/progress-rows.ts'
 import { clockAfter, timestampOf } from '../engine/study-day.ts'
@@ -46,8 +47,7 @@ export interface UnsentContentMark {
 export function markToSend(key: string): UnsentContentMark[] {
   const marker = unsentMark('marks', key)
   if (marker === undefined) return []
-  const at = key.indexOf(':')
-  const [type, id] = [key.slice(0, at) as ContentType, key.slice(at + 1)]
+  const { contentType: type, contentId: id } = itemOfKey(key)
   const mark = markBucket(type)[id]
   return [{ key, marker, type, row: id && mark && tellsMastery(mark) ? contentMarkCloudRow(type, id, mark) : null }]
 }
