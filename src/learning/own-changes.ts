@@ -25,7 +25,7 @@ import { changeProgress, progressKeyOf } from './progress.ts'
  */
 
 export const answeredAt = (event: LearningEvent) => timestampOf(event.created_at)
-export const idOf = (event: LearningEvent) => String(event.user_entry_id ?? event.phrase_id ?? event.word_id)
+const idOf = (event: LearningEvent) => String(event.user_entry_id ?? event.phrase_id ?? event.word_id)
 /** Where the answer's item has its entry in the progress map. */
 export const keyOf = (event: LearningEvent) => progressKeyOf(answeredType(event), idOf(event))
 export const revisionOf = (event: LearningEvent) => event.source_revision_id || event.revision_id || null

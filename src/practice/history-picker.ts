@@ -84,7 +84,7 @@ async function read(form: HTMLFormElement) {
   mine.reading = reading
   const open = pinDialog(form)
   const current = () => asked === mine && mine.reading === reading && mine.page() && open()
-  const release = busyButton(form.querySelector('.primary') ?? undefined, '正在读取...')
+  const release = busyButton(form.querySelector('.primary'), '正在读取...')
   try {
     const history = await wordsOfStudyDay(day, source, reading.signal)
     if (!current()) return

@@ -33,16 +33,12 @@ export const effectiveTaskStatus = ({ status, due_date }: LearningTaskRow, day: 
 const LABELS = { active: '进行中', completed: '已完成', expired: '已到期', cancelled: '已替换' }
 export const taskStatusLabel = (status: LearningTaskRow['status']): string => LABELS[status] ?? status
 
-/** The task of a day on which the learner has its book, also while another one is studied beside it: an own one, or a teacher's. */
-export function learningTaskOn(day: StudyDay): LearningTask | null {
+/** The task that decides how much is new on a day: the learner studies its book. */
+export function activeLearningTask(day: StudyDay = currentStudyDay()): LearningTask | null {
   const task = state.ui.learningTask
-  if (!task || !taskOn([task], day) || state.library.contentType === 'phrase') return null
+  if (!task || !taskOn([task], day) || hasActiveUserWordbookStudy() || state.library.contentType === 'phrase') return null
   return currentBook()?.id === task.book_id ? task : null
 }
-
-/** The task that decides how much is new on a day: the learner studies its book. */
-export const activeLearningTask = (day: StudyDay = currentStudyDay()): LearningTask | null =>
-  hasActiveUserWordbookStudy() ? null : learningTaskOn(day)
 
 /** Who has set today's task; empty without one. */
 export function taskSourceLabel(): string {

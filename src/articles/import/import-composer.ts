@@ -137,7 +137,7 @@ function readChosen(input: HTMLInputElement) {
 /** Fills the form with what `find` brings; null when nothing was chosen. */
 async function readFile(form: HTMLFormElement, waiting: string, find: () => Promise<ReadFile | null>) {
   const current = pinForm(form)
-  const release = busyButton(form.querySelector('[data-action="choose-article-file"]') ?? undefined)
+  const release = busyButton(form.querySelector('[data-action="choose-article-file"]'))
   showStatus(form, waiting)
   try {
     const found = await find()

@@ -19,7 +19,7 @@ const FIELDS = {
   phrase: { ids: 'newQueuePhraseIds', scope: 'newQueuePhraseScope' },
 } as const satisfies Record<string, Record<string, keyof DailyActivityRecord>>
 
-/** What was chosen of this book for the day before. */
+/** What the day's record has as chosen of the book at hand. */
 function recorded(): ItemIdentityKey[] {
   const record = readDailyRecord()
   const kind = studiesPhrases() ? 'phrase' : 'word'
