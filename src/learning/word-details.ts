@@ -76,6 +76,10 @@ export function wordDetailStatus(wordId: string): 'ready' | 'loading' | 'error' 
   return retryAt.has(wordId) && !requests.has(wordId) ? 'error' : 'loading'
 }
 
+/** The same for an item; where there is nothing to fetch, all is at hand. */
+export const detailStatusOf = (item: StudyItem) =>
+  item.contentType === 'word' && !isRenamed(item) ? wordDetailStatus(item.contentId) : 'ready'
+
 interface WarmOptions {
   signal?: AbortSignal
   /** Fetches also what is fresh or waits for its next try. */

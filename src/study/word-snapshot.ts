@@ -5,7 +5,7 @@ import { sameItem } from '../engine/items.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { currentBook, currentBookCode, currentBookTitle, wordContentVersion } from '../learning/current-book.ts'
 import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../learning/study-items.ts'
-import { warmWordStudyDetails, wordDetailCache } from '../learning/word-details.ts'
+import { detailsOf, warmWordStudyDetails } from '../learning/word-details.ts'
 import type { WordReport } from '../private_library/records.ts'
 import { favoriteLibraryItem } from '../private_library/target.ts'
 import { shownExamples } from './card/examples.ts'
@@ -56,7 +56,7 @@ export function questionSnapshot(item: StudyItem): QuestionSnapshot | null {
 
 /** Everything that the page knows of an item now. Fails for an item that has no identity. */
 export function wordSnapshot(item: StudyItem) {
-  const details = wordDetailCache.get(item.contentId)
+  const details = detailsOf(item)
   const meanings = meaningLines({ ...item, meaning: detailMeaning(item) })
   const book = currentBook()
   const own = Array.isArray(item.collocations) ? item.collocations : [item.collocations].filter(Boolean)

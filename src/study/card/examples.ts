@@ -4,7 +4,7 @@ import { meaningLines } from '../../core/meanings.ts'
 import type { CompleteEntry } from '../../engine/complete-vocabulary.ts'
 import { cleanEnglishDisplayIpa } from '../../engine/ipa.ts'
 import type { StudyItem } from '../../engine/types.ts'
-import { detailsOf, isRenamed, type WordDetailRecord, wordDetailStatus } from '../../learning/word-details.ts'
+import { detailStatusOf, detailsOf, isRenamed, type WordDetailRecord } from '../../learning/word-details.ts'
 import { examScopeFor, viewFor } from '../source-materials.ts'
 import { senseKey, sensesOf } from './meaning.ts'
 import { examKey, sortedBy } from './rows.ts'
@@ -125,7 +125,7 @@ function examplesMarkup(item: StudyItem): Markup {
       </div>`,
     )}`
   }
-  const status = item.contentType === 'word' && !isRenamed(item) ? wordDetailStatus(item.contentId) : 'ready'
+  const status = detailStatusOf(item)
   if (status === 'loading') return awaited
   // There may be some; the tabs below offer to read them again.
   if (status === 'error') return html``

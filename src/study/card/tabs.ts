@@ -6,7 +6,7 @@ import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { officialBookDisplayName } from '../../learning/current-book.ts'
-import { detailsOf, isRenamed, wordDetailStatus } from '../../learning/word-details.ts'
+import { detailStatusOf, detailsOf } from '../../learning/word-details.ts'
 import { hasTarget } from '../../private_library/target.ts'
 import { viewFor } from '../source-materials.ts'
 import { knowledgeClass } from '../word-formation.ts'
@@ -45,7 +45,7 @@ const countOf = (tab: ItemStudyTab, { phrases, inflections, derivatives }: Detai
 
 /** A full entry can do without the details of its word, and one of the learner's own has none. */
 function detailStatus(item: StudyItem) {
-  const status = item.contentType === 'word' && !isRenamed(item) ? wordDetailStatus(item.contentId) : 'ready'
+  const status = detailStatusOf(item)
   return item.completeEntry && status === 'error' ? 'ready' : status
 }
 
