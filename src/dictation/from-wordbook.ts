@@ -119,10 +119,8 @@ function linkedToItself(entry: MatchedEntry): MatchedEntry {
   return {
     ...entry,
     matchStatus: status,
-    matchConfidence: 1,
     matchedWordId: targetType === 'word' ? targetId : null,
     matchedPhraseId: targetType === 'phrase' ? targetId : null,
-    matchedDisplay: displayText,
     candidates: [candidate, ...entry.candidates],
   }
 }

@@ -26,7 +26,7 @@ const textsOf = ({ inputText, normalizedText }: VocabularyImportItem) => `${norm
 /** Entries with what was found for them, linked to the best of it. */
 export const importEntries = <Item extends VocabularyImportItem>(matched: readonly (Item & VocabularyMatch)[]): ImportEntry[] =>
   matched.map(item => {
-    const { userEntryId, matchStatus, matchConfidence, matchedWordId, matchedPhraseId, matchedDisplay, officialMeaningZh, ...entry } = item
+    const { matchStatus, matchedWordId, matchedPhraseId, officialMeaningZh, ...entry } = item
     const target = matchedWordId ?? matchedPhraseId
     const choice = entry.candidates.findIndex(({ targetId }) => targetId === target)
     return { ...entry, choice, foundFor: textsOf(item), asFound: true }

@@ -37,13 +37,10 @@ export interface VocabularyMatchCandidate {
 
 /** An entry with what the backend found for it. */
 export interface VocabularyMatch {
-  userEntryId: string | null
   matchStatus: MatchStatus
-  matchConfidence: number
   /** At most one of the two is set. */
   matchedWordId: string | null
   matchedPhraseId: string | null
-  matchedDisplay: string
   officialMeaningZh: string
   /** What can be chosen, the best first. */
   candidates: VocabularyMatchCandidate[]
@@ -80,12 +77,9 @@ export const normalizePreviewMatches = <Item extends VocabularyImportItem>(
     const [best] = row ? candidateOf(row) : []
     return {
       ...item,
-      userEntryId: row?.user_entry_id ?? null,
       matchStatus: best?.matchStatus ?? 'unmatched',
-      matchConfidence: best?.confidence ?? 0,
       matchedWordId: best?.targetType === 'word' ? best.targetId : null,
       matchedPhraseId: best?.targetType === 'phrase' ? best.targetId : null,
-      matchedDisplay: best?.displayText ?? '',
       officialMeaningZh: best?.meaningZh ?? '',
       candidates: (row?.candidates ?? []).flatMap(candidateOf),
     }
