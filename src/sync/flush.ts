@@ -24,7 +24,7 @@ import { releaseMarks, sendAnswers } from './answers.ts'
 import { syncWordLearningBatch } from './batch.ts'
 import { clearDay, syncDailyIncrement, wordStages } from './daily.ts'
 import { reconcileCloudLearningHistoryReset } from './history-reset.ts'
-import { markToSend, type UnsentContentMark, upsertMarks } from './marks.ts'
+import { markToSend, upsertMarks } from './marks.ts'
 import { hasSyncableCloudChanges, isDataRefusal, sendAccepted } from './outbox.ts'
 import { sendProgress } from './progress-upload.ts'
 import { beginRun, type SyncRun } from './run.ts'
@@ -150,15 +150,12 @@ async function sendStatusEvents(run: SyncRun) {
     const waiting = new Set(waitingKeys('events').slice(0, BATCH))
     const batch = state.pendingSync.events.filter(event => waiting.has(event.client_event_id))
     if (batch.length === 0) return
-    const send = (events: typeof batch) => run.after(insertEvents(events, run.options))
-    const sent = new Set(
-      await sendAccepted(
-        batch,
-        events => send([...events]),
-        (event, error) => refuse('events', event.client_event_id, error),
-      ),
+    const sent = await sendAccepted(
+      batch,
+      events => run.after(insertEvents(events, run.options)),
+      ({ client_event_id }, error) => refuse('events', client_event_id, error),
     )
-    removeStatusEvents(sent)
+    removeStatusEvents(new Set(sent))
   }
 }
 
@@ -166,8 +163,11 @@ async function sendMarks(run: SyncRun) {
   const keys = waitingKeys('marks')
   for (let from = 0; from < keys.length; from += BATCH) {
     const batch = keys.slice(from, from + BATCH).flatMap(markToSend)
-    const send = (marks: readonly UnsentContentMark[]) => run.after(upsertMarks(marks, run.options))
-    const sent = await sendAccepted(batch, send, ({ key, marker }, error) => refuse('marks', key, error, marker))
+    const sent = await sendAccepted(
+      batch,
+      marks => run.after(upsertMarks(marks, run.options)),
+      ({ key, marker }, error) => refuse('marks', key, error, marker),
+    )
     for (const { key, marker } of sent) clearMark('marks', key, marker)
   }
 }
@@ -199,13 +199,12 @@ async function sendDays(run: SyncRun) {
 
 async function sendSettings(run: SyncRun) {
   const waiting = waitingKeys('settings').map(name => ({ name: name as SettingName, mark: unsentMark('settings', name)! }))
-  const send = async (changed: typeof waiting) => {
-    const names = changed.map(({ name }) => name)
-    setClocksBack(names, await run.after(upsertSettings(settingsRow(names), run.options)))
-  }
   const sent = await sendAccepted(
     waiting,
-    part => send([...part]),
+    async changed => {
+      const names = changed.map(({ name }) => name)
+      setClocksBack(names, await run.after(upsertSettings(settingsRow(names), run.options)))
+    },
     ({ name, mark }, error) => refuse('settings', name, error, mark),
   )
   for (const { name, mark } of sent) clearMark('settings', name, mark)

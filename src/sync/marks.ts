@@ -35,7 +35,7 @@ export function contentMarkCloudRow(type: ContentType, id: string, mark: Content
   } as unknown as ContentMarkRow
 }
 
-export interface UnsentContentMark {
+interface UnsentContentMark {
   /** Its key in the outbox, and the mark there. */
   key: string
   marker: number
