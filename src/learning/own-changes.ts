@@ -136,7 +136,7 @@ export function carryProgress(event: LearningEvent, entry: ProgressEntry, prior:
 }
 
 /** The entry with the answers that wait and that it doesn't know. `own`: the item's entry as the device had it. */
-function withAnswers(known: ProgressEntry, own: ProgressEntry | undefined, answers: readonly LearningEvent[]): ProgressEntry {
+function withAnswers(known: ProgressEntry, own: ProgressEntry | null, answers: readonly LearningEvent[]): ProgressEntry {
   let entry = known
   const unknown = unknownTo(known, answers)
   for (const event of unknown) {
@@ -163,7 +163,7 @@ export function takeWaitingAnswers() {
 /** The backend's entry with what this device has done since and not sent yet: answers, and a mark as known. `own`: the device's entry. */
 export function withOwnChanges(
   remote: ProgressEntry,
-  own: ProgressEntry | undefined,
+  own: ProgressEntry | null,
   answers: readonly LearningEvent[],
   type: ContentType,
   id: string,

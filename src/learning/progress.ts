@@ -32,7 +32,8 @@ const PREFIX: Record<ContentType, string> = { word: 'id:', phrase: 'phrase:', un
 export const progressStateKey = ({ contentType, contentId }: ItemIdentity): string => progressKeyOf(contentType, contentId)
 export const progressKeyOf = (type: ContentType, id: string) => PREFIX[type] + id
 
-const entryAt = (key: string): ProgressEntry | null => (Object.hasOwn(state.progress, key) ? state.progress[key] : null)
+/** What the progress map has under a key. */
+export const entryAt = (key: string): ProgressEntry | null => (Object.hasOwn(state.progress, key) ? state.progress[key] : null)
 
 /** The keys whose entries `learning/roster.ts` has still to read. */
 export const unreadProgress = new Set<string>()

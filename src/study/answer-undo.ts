@@ -4,12 +4,12 @@ import { clone } from '../engine/clone.ts'
 import type { DailyActivityRecord } from '../engine/daily-sync.ts'
 import type { LearningEvent, ProgressEntry, StudyDay } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
-import { setProgress } from '../learning/progress.ts'
+import { entryAt, setProgress } from '../learning/progress.ts'
 
 /** What an answer touches outside of its session, as it was before. */
 interface AnswerSnapshot {
   progressKey: string
-  progress: ProgressEntry | undefined
+  progress: ProgressEntry | null
   progressMark: number | undefined
   day: StudyDay
   /** The record itself, which the answer changes, and a copy. */
@@ -32,7 +32,7 @@ export function takeAnswerSnapshot(progressKey: string, day: StudyDay): AnswerSn
   const record = dailyRecord(day)
   return {
     progressKey,
-    progress: Object.hasOwn(state.progress, progressKey) ? state.progress[progressKey] : undefined,
+    progress: entryAt(progressKey),
     progressMark: unsentMark('progress', progressKey),
     day,
     record,

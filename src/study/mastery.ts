@@ -10,7 +10,7 @@ import type { ItemIdentity, LearningStatus, ProgressEntry, StudyItem } from '../
 import { currentBook, currentBookCode } from '../learning/current-book.ts'
 import { markFor, updateContentMark } from '../learning/marks.ts'
 import { isManualMastered } from '../learning/mastery.ts'
-import { changeProgress, progressFor, progressStateKey, setProgress, wordKeyOf } from '../learning/progress.ts'
+import { changeProgress, entryAt, progressFor, progressStateKey, setProgress, wordKeyOf } from '../learning/progress.ts'
 import { storeMastery } from './commit.ts'
 import { markNaturalBookCompletion } from './screen/completion.ts'
 import { leaveMarkedItem, reconcileRetainedStudyMastery } from './session.ts'
@@ -20,7 +20,7 @@ import { leaveMarkedItem, reconcileRetainedStudyMastery } from './session.ts'
 /** Where an item's progress is kept, with the ids that its entry carries. That of a user entry may have moved to the official item. */
 function homeOf(item: StudyItem, previous: ProgressEntry | null): { key: string; ids: Partial<ProgressEntry> } {
   const key = progressStateKey(item)
-  const own = Object.hasOwn(state.progress, key) ? state.progress[key] : null
+  const own = entryAt(key)
   if (own?.mergedAt) {
     const official: ItemIdentity = {
       contentType: own.mergedToWordId ? 'word' : 'phrase',

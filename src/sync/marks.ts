@@ -11,8 +11,7 @@ import { isoTime } from '../engine/progress-rows.ts'
 import { clockAfter, timestampOf } from '../engine/study-day.ts'
 import type { ContentMark, ContentType, ProgressEntry } from '../engine/types.ts'
 import { markBucket } from '../learning/marks.ts'
-import { changeProgress, progressKeyOf, setProgress } from '../learning/progress.ts'
-import { entryAt } from './progress-rows.ts'
+import { changeProgress, entryAt, progressKeyOf, setProgress } from '../learning/progress.ts'
 
 /** A mark that tells of mastery. One that only tells of a favourite isn't sent: the private library keeps those. */
 export const tellsMastery = (mark: ContentMark) =>

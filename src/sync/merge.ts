@@ -9,10 +9,10 @@ import { getCurrentStudyDay, stateClockAfter, studyDayStart, timestampOf } from 
 import type { ContentType, ItemIdentity, LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { byItem, noteKnown, withOwnChanges } from '../learning/own-changes.ts'
-import { changeProgress, progressKeyOf, setProgress } from '../learning/progress.ts'
+import { changeProgress, entryAt, progressKeyOf, setProgress } from '../learning/progress.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { countersOf, listedId } from '../study/answer-result.ts'
-import { entryAt, mergeMarker } from './progress-rows.ts'
+import { mergeMarker } from './progress-rows.ts'
 
 /**
  * Brings rows of the backend into the progress map, and gives the keys of entries that are new or different now. Each state of an entry
@@ -39,7 +39,7 @@ interface Incoming {
   key: string
   id: string
   row: Loose
-  local: ProgressEntry | undefined
+  local: ProgressEntry | null
   answers: readonly LearningEvent[] | undefined
   /** What a copy that stays takes over from the row. */
   identity?: Partial<ProgressEntry>
@@ -59,8 +59,8 @@ function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], id
   } else {
     const remote =
       type === 'unmatched'
-        ? unmatchedProgressFromRemote(id, row, local ?? null, remoteClock)
-        : officialProgressFromRemote(type, id, row, local ?? null, remoteClock)
+        ? unmatchedProgressFromRemote(id, row, local, remoteClock)
+        : officialProgressFromRemote(type, id, row, local, remoteClock)
     const made = withOwnChanges(remote, local, answers, type, id)
     const ownClock = localProgressStateClock(local)
     // The device's store keeps the later of two states: marked on two devices, an item has an earlier one than this device had made.
@@ -181,7 +181,7 @@ function mergeFolded(changed: Merged, id: string, row: Loose, clock: number) {
   const unsent = byItem(state.pendingSync.learningEvents).has(official)
   // The official row, with the answers of both, has come as well: of the same age it is the better one.
   if (!present || (!unsent && clock > presentClock)) {
-    setProgress(official, officialProgressFromRemote(type, target, row, present ?? null, clock))
+    setProgress(official, officialProgressFromRemote(type, target, row, present, clock))
     changed.push(official)
   }
   const mergedAt = timestampOf(row.merged_at)

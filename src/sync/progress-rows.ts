@@ -2,15 +2,12 @@ import type { UserVocabularyAnswer, UserVocabularyRoute } from '../cloud/learnin
 import { submitUserVocabularyAnswer } from '../cloud/learning/events.ts'
 import type { WriteOptions } from '../cloud/rest.ts'
 import type { CloudProgressRow } from '../cloud/rows.ts'
-import { state } from '../core/state.ts'
 import { storeProgressEntry } from '../core/store/persist.ts'
 import type { Loose } from '../engine/loose.ts'
 import { localProgressStateClock, remoteProgressStateClock, statesOf } from '../engine/progress.ts'
 import { isoTime, officialProgressFromRemote, phraseProgressRow, schedulingColumns, wordProgressRow } from '../engine/progress-rows.ts'
 import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.ts'
-import { progressKeyOf, setProgress } from '../learning/progress.ts'
-
-export const entryAt = (key: string): ProgressEntry | undefined => (Object.hasOwn(state.progress, key) ? state.progress[key] : undefined)
+import { entryAt, progressKeyOf, setProgress } from '../learning/progress.ts'
 
 const firstText = (...values: unknown[]) => String(values.find(Boolean) ?? '').trim()
 const afterPrefix = (key: string, prefix: string) => (key.startsWith(prefix) ? key.slice(prefix.length) : '')
@@ -106,7 +103,7 @@ export function applyUnmatchedSubmissionRoute(event: LearningEvent, answer: Unma
   const id = firstText(event.user_entry_id)
   if (!target || !id) return
   const own = progressKeyOf('unmatched', id)
-  const snapshot = event._progress_snapshot ?? entryAt(own) ?? null
+  const snapshot = event._progress_snapshot ?? entryAt(own)
   const official = progressKeyOf(type, target)
   const row: Loose = route.progress ?? {}
   const snapshotClock = localProgressStateClock(snapshot)

@@ -8,7 +8,7 @@ import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { LearningEvent } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { answeredAt, carryProgress, giveAgain, keyOf, revisionOf } from '../learning/own-changes.ts'
-import { changeProgress } from '../learning/progress.ts'
+import { changeProgress, entryAt } from '../learning/progress.ts'
 import { countAnswer, countersOf } from '../study/answer-result.ts'
 
 // Which answers still count
@@ -94,9 +94,8 @@ export function replayAnswer(
   books: ReadonlyMap<string, string>,
   applied: boolean,
 ) {
-  const { progress } = state
   const key = keyOf(event)
-  const prior = Object.hasOwn(progress, key) ? progress[key] : null
+  const prior = entryAt(key)
   const { entry, delta, item } = giveAgain(event, prior, former.progress[key] ?? event._progress_snapshot ?? {}, books)
   if (!applied) {
     changeProgress(key, entry)
