@@ -2,6 +2,7 @@ import { AppError } from '../cloud/errors.ts'
 import { archiveUserWordbook, type UserWordbook } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
+import { busyButton } from '../core/forms.ts'
 import { html } from '../core/markup.ts'
 import { cancelButton, closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { toast } from '../core/page/display.ts'
@@ -47,12 +48,11 @@ const afterDeleting = ({ audience }: UserWordbook) =>
 
 /** Runs `work` with its button disabled under another label. */
 async function hold<T>(button: HTMLElement, label: string, work: () => Promise<T>): Promise<T> {
-  const { textContent } = button
-  Object.assign(button, { disabled: true, textContent: label })
+  const release = busyButton(button, label)
   try {
     return await work()
   } finally {
-    Object.assign(button, { disabled: false, textContent })
+    release()
   }
 }
 
