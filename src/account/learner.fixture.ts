@@ -22,7 +22,7 @@ export function signInLearner({ words = 0, studied = 0 } = {}) {
     Array.from({ length: words }, (_, i) => wordStudyItemFromRow({ word_id: `w${i}`, lemma: `word${i}`, raw_meaning: `n. 词${i}` })),
   )
   setLibraryStatus('ready')
-  // One word in five belongs to the book at hand.
+  // One word in five belongs to the book in study.
   for (let i = 0; i < studied; i++) learnt(i % 5 === 0 && i / 5 < words ? `w${i / 5}` : `other${i}`, i)
 }
 

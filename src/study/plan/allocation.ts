@@ -19,7 +19,7 @@ const FIELDS = {
   phrase: { ids: 'newQueuePhraseIds', scope: 'newQueuePhraseScope' },
 } as const satisfies Record<string, Record<string, keyof DailyActivityRecord>>
 
-/** What the day's record has as chosen of the book at hand. */
+/** What the day's record has as chosen of the book in study. */
 function recorded(): ItemIdentityKey[] {
   const record = readDailyRecord()
   const kind = studiesPhrases() ? 'phrase' : 'word'
@@ -36,7 +36,7 @@ function scopeOf(): string {
   return JSON.stringify(['official', library.contentType, code || ''])
 }
 
-/** The item, if the book at hand has it still to teach. */
+/** The item, if the book in study has it still to teach. */
 function toLearn(identity: ItemIdentityKey): StudyItem | null {
   const { contentType, contentId } = itemOfKey(identity)
   const item = WORD_ID_MAP.get(contentId)
@@ -49,7 +49,7 @@ function* unseen() {
 }
 
 /**
- * All that today has of the book at hand as new: what has been begun or finished, and what is still to come. It is the choice of the day's
+ * All that today has of the book in study as new: what has been begun or finished, and what is still to come. It is the choice of the day's
  * record, with what has happened since. `today`: what was learnt of it, when that is counted already.
  */
 export function todaysChoice(today = newToday()): ItemIdentityKey[] {

@@ -28,7 +28,7 @@ export const studiesPhrases = () => !hasActiveUserWordbookStudy() && state.libra
 
 // What was done
 
-/** The new items that were begun on the day or finished on it, in the order in which they were begun: of the book at hand, or of others. */
+/** The new items that were begun on the day or finished on it, in the order in which they were begun: of the book in study, or of others. */
 export function newToday(day: StudyDay = currentStudyDay(), rows = bookRecords().rows): readonly ProgressEntryRecord[] {
   const { begun, finished } = dayItems(day, rows)
   return [...begun, ...finished].sort((a, b) => (a.progress.firstStudied ?? 0) - (b.progress.firstStudied ?? 0))
@@ -92,17 +92,17 @@ export function newInAllBooks(): number {
 
 // The target
 
-/** What a teacher asks for in the book at hand. */
+/** What a teacher asks for in the book in study. */
 const setByTeacher = (day = currentStudyDay()) => (activeUserWordbookAssignment(day) ?? activeLearningTask(day))?.daily_new_words
 
-/** How many new items of the book at hand a day asks for: never less than a teacher does, else as the learner has planned, for this book or for all. */
+/** How many new items of the book in study a day asks for: never less than a teacher does, else as the learner has planned, for this book or for all. */
 export function plannedTarget(day: StudyDay = currentStudyDay()): number {
   const planned = readDailyRecord(day).plannedFor === currentBookCode() ? state.dailyPlans[day] : 0
   const set = setByTeacher(day)
   return set ? Math.max(set, planned) : planned || state.settings.dailyNew
 }
 
-/** Before the present day is told to the backend: reports hold what was learnt against what the book at hand asks, and others have brought. */
+/** Before the present day is told to the backend: reports hold what was learnt against what the book in study asks, and others have brought. */
 export function noteAsked(record: DailyActivityRecord) {
   if (WORDS.length === 0) return
   const today = newToday()
@@ -114,7 +114,7 @@ export const todayTarget = (): number => Math.max(plannedTarget(), newToday().le
 
 const targetFrom = (value: unknown, least = 1) => Math.min(MAX_TARGET, Math.max(least, Number(value) || SETTINGS.dailyNew.default))
 
-/** Plans today in the book at hand, as typed; never less than a teacher asks for. */
+/** Plans today in the book in study, as typed; never less than a teacher asks for. */
 export function setTodayTarget(value: unknown) {
   planDay(targetFrom(value, setByTeacher()), currentBookCode())
   saveState()
@@ -146,7 +146,7 @@ export function touchDailyRecord(day: StudyDay) {
 
 // Today's task
 
-/** All that is told of new items counts those of the book at hand. */
+/** All that is told of new items counts those of the book in study. */
 export interface TodayTaskMetrics {
   /** How many the day has: as planned, or what is left of the book. */
   target: number
