@@ -143,7 +143,7 @@ it('gives a book to nobody as long as it is unclear who is meant, or to somebody
 })
 
 it('gives a book once, in as many days as were said, also when the call is repeated', async () => {
-  const { one, plan, given } = await school()
+  const { one, other, plan, given } = await school()
   const args = { ...plan, studentQuery: one.email.toUpperCase() }
   const context = newCall()
   expect(await assignWordbook.execute({ ...args, startDate: '2020-03-01' }, newCall())).toMatchObject({
@@ -160,6 +160,16 @@ it('gives a book once, in as many days as were said, also when the call is repea
   const fewer = { revisionId: plan.revisionId, studentIds: [one.id], dailyNewWords: 8 }
   expect(await done(assignWordbook, fewer)).toMatchObject({ dailyNewWords: 8, startDate: '2099-03-01', dueDate: '2099-03-10' })
   expect(await given()).toHaveLength(1)
+  // Each student keeps their own.
+  await done(assignWordbook, { ...plan, studentIds: [other.id], durationDays: 5 })
+  await done(assignWordbook, { revisionId: plan.revisionId, studentIds: [one.id, other.id], dueDate: '2099-03-20' })
+  const rows = (await given()) as { student_id: string; daily_new_words: number; due_date: string }[]
+  expect(new Map(rows.map(row => [row.student_id, [row.daily_new_words, row.due_date]]))).toEqual(
+    new Map([
+      [one.id, [8, '2099-03-20']],
+      [other.id, [19, '2099-03-20']],
+    ]),
+  )
 })
 
 it('gives a book that was finished once more, but not because the user has named the student', async () => {
@@ -187,6 +197,11 @@ it('finds a student by address, writes a note about one, and lets none go withou
   expect(await teacherNote.execute(namesake, newCall({ said: ['给小雨写评语：很好'] }))).toMatchObject({
     details: { name: `写入“小雨”（${other.email}）2026-03-02至2026-03-08的周报的评语：很好` },
   })
+  // What stood there is lost, so it is named; and no comment is no order to empty it.
+  expect(await teacherNote.execute({ action: 'save', ...report, note: '继续' }, newCall())).toMatchObject({
+    details: { name: expect.stringMatching(/评语：继续\n取代原来的：很好$/) },
+  })
+  expect(await teacherNote.execute({ action: 'save', ...report }, newCall())).toMatchObject({ error: { code: 'INVALID_ARGUMENTS' } })
   const stranger = { action: 'save', ...report, studentId: (await makeAccount('student')).id, note: '很好' }
   expect(await teacherNote.execute(stranger, newCall({ said: ['评语写：很好'] }))).toMatchObject({ error: { message: '没有找到这名学生' } })
   expect(await manageTeachingRelationship.execute({ action: 'unlink', studentId: one.id }, newCall())).toMatchObject({
@@ -208,7 +223,13 @@ it('sets a task once, and ends it', async () => {
   await done(manageLearningTask, { ...wanted, startDate: '2099-03-01', dueDate: '2099-03-31' })
   expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })).toMatchObject({ reused: true, task: created.task })
   await done(manageLearningTask, { ...wanted, startDate: '2099-01-20', dueDate: '2099-01-31', dailyNewWords: 10 })
-  const anew = await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })
+  const anew = await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31', note: '加油' })
+  // Who changes one thing of a task keeps the rest, and hears that the longer one goes on behind it.
+  const { startDate: _, ...same } = wanted
+  expect(await done(manageLearningTask, { ...same, dueDate: '2099-01-28' })).toMatchObject({
+    task: { daily_new_words: 10, start_date: '2099-01-01', due_date: '2099-01-28', note: '加油' },
+    summary: expect.stringMatching(/每天10个，2099-01-28截止；之后到2099-\d\d-31仍有/),
+  })
   const { id: taskId } = anew.task as { id: string }
   expect(taskId).not.toBe((created.task as { id: string }).id)
   vi.mocked(confirm).mockResolvedValue(false)

@@ -46,7 +46,7 @@ interface AssignmentRequest {
 }
 /** What was asked for, kept before it is sent: a retry sends the same, even on the next day. */
 interface AssignmentReceipt {
-  request: AssignmentRequest
+  requests: AssignmentRequest[]
   result?: ToolResult
 }
 
@@ -85,50 +85,60 @@ interface Plan {
   durationDays?: number
 }
 
-/** The plan that all of these students follow already, unless its time is over. */
-async function presentPlan(context: ToolContext, revisionId: string, students: readonly AccountRow[]): Promise<Plan> {
+/**
+ * What each of the students is asked to do, one request for all who get the same. Who changes one thing of a task keeps the rest, each student
+ * their own, unless its time is over. Whoever names only the number of days gets the daily words and the last day from it.
+ */
+async function planned(
+  context: ToolContext,
+  { revisionId, durationDays, ...wanted }: Plan & { revisionId: string },
+  students: readonly AccountRow[],
+  count: number,
+): Promise<AssignmentRequest[]> {
   const { wordbooks } = await run(context, getTeacherContentDashboard)
   const rows = wordbooks.flatMap(({ assignments }) => assignments).filter(row => row.revision_id === revisionId && row.status === 'active')
-  const plans = students.map(({ id }): Plan => {
-    const { start_date, due_date, daily_new_words } = rows.find(row => row.student_id === id) ?? {}
-    if (!start_date || (due_date && due_date < calendarDay())) return {}
-    return { startDate: start_date, ...(due_date && { dueDate: due_date }), dailyNewWords: daily_new_words }
-  })
-  return new Set(plans.map(plan => JSON.stringify(plan))).size === 1 ? plans[0] : {}
-}
-
-/** Whoever names only the number of days gets the daily words and the last day from it. Who changes one thing of a task keeps the rest. */
-async function planned(context: ToolContext, args: Plan & { revisionId: string }, students: readonly AccountRow[], count: number) {
-  const { durationDays } = args
-  const wanted = durationDays ? args : { ...(await presentPlan(context, args.revisionId, students)), ...args }
-  const { first, last } = datesOf(wanted)
+  const isOver = ({ due_date }: TeacherWordbookAssignment) => Boolean(due_date && due_date < calendarDay())
   const daily = durationDays ? Math.min(MOST_A_DAY, Math.max(1, Math.ceil((count || 0) / durationDays))) : 30
-  return { startDate: first, dueDate: last, dailyNewWords: wanted.dailyNewWords ?? daily }
+  const requests = new Map<string, AssignmentRequest>()
+  for (const { id } of students) {
+    const present = durationDays ? undefined : rows.find(row => row.student_id === id && !isOver(row))
+    const { first, last } = datesOf({
+      startDate: wanted.startDate || present?.start_date,
+      dueDate: wanted.dueDate || present?.due_date || undefined,
+      durationDays,
+    })
+    const plan = { startDate: first, dueDate: last, dailyNewWords: wanted.dailyNewWords ?? present?.daily_new_words ?? daily }
+    const key = JSON.stringify(plan)
+    requests.set(key, { revisionId, ...plan, studentIds: [...(requests.get(key)?.studentIds ?? []), id] })
+  }
+  return [...requests.values()]
 }
 
 /** How a task ends, behind what it is. */
 export const endText = (dueDate: unknown) => (dueDate ? `，${dueDate}截止` : '')
 
 /** The students' rows that say what was asked for. A book can have been given before: older rows stand beside them, and its older versions go on. */
-async function standing(context: ToolContext, request: AssignmentRequest) {
+async function standing(context: ToolContext, requests: readonly AssignmentRequest[]) {
   const { wordbooks } = await run(context, getTeacherContentDashboard)
   const rows = wordbooks.flatMap(({ assignments }) => assignments)
-  const given = request.studentIds.flatMap(
-    student =>
-      rows.find(
-        row =>
-          row.revision_id === request.revisionId &&
-          row.student_id === student &&
-          row.status !== 'cancelled' &&
-          row.daily_new_words === request.dailyNewWords &&
-          row.start_date === request.startDate &&
-          row.due_date === request.dueDate,
-      ) ?? [],
-  )
-  const book = wordbooks.find(({ assignments }) => assignments.some(row => given.includes(row)))
-  const isOlder = (row: TeacherWordbookAssignment) =>
-    row.status === 'active' && row.revision_id !== request.revisionId && request.studentIds.includes(row.student_id)
-  return { given, older: book?.assignments.filter(isOlder) ?? [] }
+  return requests.map(request => {
+    const given = request.studentIds.flatMap(
+      student =>
+        rows.find(
+          row =>
+            row.revision_id === request.revisionId &&
+            row.student_id === student &&
+            row.status !== 'cancelled' &&
+            row.daily_new_words === request.dailyNewWords &&
+            row.start_date === request.startDate &&
+            row.due_date === request.dueDate,
+        ) ?? [],
+    )
+    const book = wordbooks.find(({ assignments }) => assignments.some(row => given.includes(row)))
+    const isOlder = (row: TeacherWordbookAssignment) =>
+      row.status === 'active' && row.revision_id !== request.revisionId && request.studentIds.includes(row.student_id)
+    return { given, older: book?.assignments.filter(isOlder) ?? [] }
+  })
 }
 
 export const assignWordbook = tool({
@@ -155,8 +165,11 @@ export const assignWordbook = tool({
     async subject(args, context) {
       const students = await resolveStudents(context, args)
       const { title, count } = await ownRevision(context, args.revisionId, args.wordbookId)
-      const { startDate, dueDate, dailyNewWords } = await planned(context, args, students, count)
-      return `将《${title}》布置给${namesOf(students)}，每天${dailyNewWords}个，${startDate}开始${endText(dueDate)}`
+      const tasks = (await planned(context, args, students, count)).map(({ studentIds, dailyNewWords, startDate, dueDate }) => {
+        const who = namesOf(students.filter(({ id }) => studentIds.includes(id)))
+        return `${who}，每天${dailyNewWords}个，${startDate}开始${endText(dueDate)}`
+      })
+      return `将《${title}》布置给${tasks.join('；')}`
     },
     otherwise: '布置词书',
   },
@@ -165,22 +178,24 @@ export const assignWordbook = tool({
     const key = recordKey(context, 'assignment', id)
     const known = await run(context, () => get<AssignmentReceipt>(key))
     if (known?.result) return { ...known.result, reused: true }
-    const students = await resolveStudents(context, known ? { studentIds: known.request.studentIds } : args)
+    const students = await resolveStudents(context, known ? { studentIds: known.requests.flatMap(({ studentIds }) => studentIds) } : args)
     const { title, count } = await ownRevision(context, args.revisionId, args.wordbookId)
-    const request = known?.request ?? {
-      revisionId: args.revisionId,
-      studentIds: students.map(student => student.id),
-      ...(await planned(context, args, students, count)),
-    }
-    if (!known) await run(context, () => put(key, { request }))
-    await run(context, () => assignTeacherWordbook(request))
-    const { given: assignments, older } = await standing(context, request)
-    const { revisionId, studentIds, startDate, dueDate, dailyNewWords } = request
-    if (assignments.length < studentIds.length) {
-      const details = { revisionId, studentIds }
+    const requests = known?.requests ?? (await planned(context, args, students, count))
+    if (!known) await run(context, () => put(key, { requests }))
+    for (const request of requests) await run(context, () => assignTeacherWordbook(request))
+    const found = await standing(context, requests)
+    const assignments = found.flatMap(({ given }) => given)
+    const older = found.flatMap(({ older }) => older)
+    const { revisionId } = args
+    if (assignments.length < students.length) {
+      const details = { revisionId, studentIds: students.map(({ id }) => id) }
       throw new AppError('布置已提交，但回读尚未确认，请重试核对', { code: 'ASSIGNMENT_READBACK_FAILED', details })
     }
-    const names = students.map(({ display_name }) => display_name).join('、')
+    const tasks = requests.map(({ studentIds, dailyNewWords, dueDate }) => {
+      const names = students.flatMap(({ id, display_name }) => (studentIds.includes(id) ? display_name : [])).join('、')
+      return `${names}，每天${dailyNewWords}个${endText(dueDate)}`
+    })
+    const [{ dailyNewWords, startDate, dueDate }] = requests
     const result: ToolResult = {
       assigned: true,
       saved: true,
@@ -188,14 +203,12 @@ export const assignWordbook = tool({
       revisionId,
       title,
       students: students.map(({ id, display_name }) => ({ id, display_name })),
-      dailyNewWords,
-      startDate,
-      dueDate,
+      ...(requests.length === 1 && { dailyNewWords, startDate, dueDate }),
       assignments,
       ...(older.length > 0 && { stillActive: older.map(({ id, student_name }) => ({ assignmentId: id, student: student_name })) }),
-      summary: `已将《${title}》布置给${names}，每天${dailyNewWords}个${endText(dueDate)}${older.length ? '；之前布置的旧版还在进行，需要的话可以取消' : ''}`,
+      summary: `已将《${title}》布置给${tasks.join('；')}${older.length ? '；之前布置的旧版还在进行，需要的话可以取消' : ''}`,
     }
-    await run(context, () => put(key, { request, result }))
+    await run(context, () => put(key, { requests, result }))
     await refreshWordbooks(context)
     return result
   },

@@ -1,5 +1,6 @@
 import { getLearningItemsByIds, getPublishedWordbooks } from '../../../cloud/content.ts'
 import { AppError } from '../../../cloud/errors.ts'
+import type { LearningTaskRow } from '../../../cloud/rows.ts'
 import { type CoachingContext, type CoachingFacts, type CoachingRecords, wordCoaching } from '../../../cloud/teaching/coaching.ts'
 import { loadTeacherNote, NOTE_LIMIT, saveTeacherNote } from '../../../cloud/teaching/reports.ts'
 import {
@@ -8,12 +9,18 @@ import {
   respondToTeacherInvitation,
   unlinkTeacherStudent,
 } from '../../../cloud/teaching/students.ts'
-import { createLearningTask, getLearningTask, getLearningTasksForStudent, updateLearningTaskStatus } from '../../../cloud/teaching/tasks.ts'
+import {
+  createLearningTask,
+  getLearningTask,
+  getLearningTasksForStudent,
+  taskOn,
+  updateLearningTaskStatus,
+} from '../../../cloud/teaching/tasks.ts'
 import { canManageTeacherContent, normalizedProfileRole } from '../../../core/routes.ts'
 import { weekBounds } from '../../../engine/study-day.ts'
 import { invalidate } from '../../../teaching/student-data.ts'
 import { dropEveryView } from '../../../teaching/views.ts'
-import { dateKey, stableId } from '../keys.ts'
+import { calendarDay, dateKey, stableId } from '../keys.ts'
 import { boolean, enumeration, idOrName, integer, object, strings, text } from '../schema.ts'
 import { DONE, nothingThere, pageOf, question, requireRole, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
 import { accounts, nameOf, namesOf, resolveStudents } from './accounts.ts'
@@ -165,12 +172,36 @@ export const coachWords = tool({
 
 // Tasks with official books
 
+interface WantedTask {
+  bookId?: string
+  startDate?: string
+  dueDate?: string
+  dailyNewWords?: number
+  note?: string
+}
+
+/** The task as it is to be: who changes one thing of what the student does with this book keeps the rest. Null without a last day. */
+function plannedTask({ bookId, startDate, dueDate, dailyNewWords, note }: WantedTask, tasks: readonly LearningTaskRow[]) {
+  const ofBook = tasks.filter(task => task.book_id === bookId && task.due_date >= calendarDay())
+  const present = taskOn(ofBook, startDate || calendarDay(), dueDate || '9999-12-31')
+  const { first, last } = datesOf({ startDate: startDate || present?.start_date, dueDate: dueDate || present?.due_date })
+  return (
+    last && {
+      daily_new_words: dailyNewWords ?? present?.daily_new_words ?? 30,
+      start_date: first,
+      due_date: last,
+      note: note ?? (present?.note || undefined),
+      ...(present && { review_mode: present.review_mode }),
+    }
+  )
+}
+
 export const manageLearningTask = tool({
   name: 'manage_learning_task',
   title: '管理学习任务',
   reads: ['list'],
   description:
-    '查询或管理现有官方词书学习任务。创建沿用原界面所需截止日期；每日量未说明默认30。要改任务就新建一个：同一天只有最新的任务有效。',
+    '查询或管理现有官方词书学习任务。创建沿用原界面所需截止日期；每日量未说明默认30。要改任务就用同一本书新建一个，只给要改的，其余不变：同一天只有最新的任务有效。',
   inputSchema: object(
     {
       action: enumeration(['list', 'create', 'cancel', 'complete']),
@@ -188,15 +219,18 @@ export const manageLearningTask = tool({
   accountData: true,
   confirmation: {
     async subject(args, context) {
-      const { action, taskId, bookId, dueDate, dailyNewWords = 30, note } = args
+      const { action, taskId, bookId } = args
       // The work itself tells what is missing.
-      if (!canManageTeacherContent() || (action === 'create' ? !bookId || !dueDate : !taskId)) return null
+      if (!canManageTeacherContent() || (action === 'create' ? !bookId : !taskId)) return null
       if (action === 'create') {
-        const { first, last } = datesOf(args)
+        const students = await studentOf(args, context)
+        const plan = plannedTask(args, await getLearningTasksForStudent(students[0].id))
+        if (!plan) return null
+        const { start_date, due_date, daily_new_words, note } = plan
         const book = (await getPublishedWordbooks()).find(({ id }) => id === bookId)
         if (!book) throw nothingThere('这本官方词书')
-        const who = namesOf(await studentOf(args, context))
-        return `给${who}布置学习任务：《${book.name}》，${first}至${last}，每天${dailyNewWords}个${note ? `，并留言：${note}` : ''}`
+        const task = `《${book.name}》，${start_date}至${due_date}，每天${daily_new_words}个`
+        return `给${namesOf(students)}布置学习任务：${task}${note ? `，并留言：${note}` : ''}`
       }
       const task = await getLearningTask(taskId!)
       if (!task) throw nothingThere('这项学习任务')
@@ -205,7 +239,7 @@ export const manageLearningTask = tool({
     },
     otherwise: '更改学习任务',
   },
-  async work({ action, studentId, taskId, bookId, startDate, dueDate, dailyNewWords = 30, note }, context) {
+  async work({ action, studentId, taskId, bookId, ...wanted }, context) {
     const tasksOf = (student: string) => run(context, () => getLearningTasksForStudent(student))
     if (action === 'list') {
       const tasks = await tasksOf(studentId || context.identity.userId)
@@ -227,23 +261,20 @@ export const manageLearningTask = tool({
       return { ...DONE, action, task: now, reused }
     }
     const [student] = await studentOf({ studentId }, context)
-    if (!bookId || !dueDate) return question('请指定官方词书和这项学习任务的截止日期')
-    const { first, last } = datesOf({ startDate, dueDate })
     const before = await tasksOf(student.id)
-    const wanted = {
-      student_id: student.id,
-      book_id: bookId,
-      daily_new_words: dailyNewWords,
-      start_date: first,
-      due_date: last as string,
-      note,
-    }
-    const [created] = await run(context, () => createLearningTask(wanted))
-    const task = (await tasksOf(student.id)).find(({ id }) => id === created?.id)
+    const plan = bookId && plannedTask({ bookId, ...wanted }, before)
+    if (!plan) return question('请指定官方词书和这项学习任务的截止日期')
+    const [created] = await run(context, () => createLearningTask({ student_id: student.id, book_id: bookId, ...plan }))
+    const tasks = await tasksOf(student.id)
+    const task = tasks.find(({ id }) => id === created?.id)
     if (!task) throw unread('学习任务尚未确认保存，请重试核对')
     if (before.some(({ id }) => id === task.id)) return { ...DONE, action, task, reused: true }
     invalidate(student.id)
-    return { ...DONE, action, task, summary: `已为${student.display_name}创建学习任务，每天${dailyNewWords}个` }
+    // On the days behind the new one's last, an older one counts again.
+    const older = tasks.find(({ id, status, due_date }) => id !== task.id && status === 'active' && due_date > task.due_date)
+    const goesOn = older ? `；之后到${older.due_date}仍有之前的任务，每天${older.daily_new_words}个，需要的话可以取消` : ''
+    const summary = `已为${student.display_name}创建学习任务，每天${task.daily_new_words}个，${task.due_date}截止${goesOn}`
+    return { ...DONE, action, task, ...(older && { stillActive: older.id }), summary }
   },
 })
 
@@ -259,11 +290,13 @@ async function studentOfReport(context: ToolContext, id: string) {
 const reportText = ({ reportType, periodStart, periodEnd }: { reportType: string; periodStart: string; periodEnd: string }) =>
   reportType === 'daily' ? `${periodStart}的日报` : `${periodStart}至${periodEnd}的周报`
 
+const noNote = () => new AppError('请给出评语的文字', { code: 'INVALID_ARGUMENTS', recoverable: true })
+
 export const teacherNote = tool({
   name: 'teacher_note',
   title: '管理教师评语',
   reads: ['read'],
-  description: '读取或保存所选学生的原日报/周报评语。',
+  description: '读取或保存所选学生的原日报/周报评语。保存会取代原来的；要加一句，先read，再把原文一起写上。',
   inputSchema: object(
     {
       action: enumeration(['read', 'save']),
@@ -281,18 +314,24 @@ export const teacherNote = tool({
   // Who dictates the text says nothing of which student is meant: several can have the same name.
   confirmation: {
     async subject({ studentId, note, ...report }, context) {
+      if (note === undefined) throw noNote()
       const whose = `${await studentOfReport(context, studentId)}${reportText(report)}`
-      return note?.trim() ? `写入${whose}的评语：${note}` : `清空${whose}的评语`
+      const { reportType, periodStart, periodEnd } = report
+      const own = await loadTeacherNote(studentId, reportType, periodStart, periodEnd, context.identity.userId)
+      const before = own?.teacher_comment.trim()
+      const instead = before && before !== note.trim() ? `\n取代原来的：${before}` : ''
+      return (note.trim() ? `写入${whose}的评语：${note}` : `清空${whose}的评语`) + instead
     },
     otherwise: '保存评语',
   },
-  async work({ action, studentId, reportType, periodStart, periodEnd, note = '' }, context) {
+  async work({ action, studentId, reportType, periodStart, periodEnd, note }, context) {
     const first = dateKey(periodStart, '开始')
     const last = dateKey(periodEnd, '截止')
     const { start, end } = reportType === 'daily' ? { start: first, end: first } : weekBounds(first)
     if (start !== first || end !== last) throw new AppError('日报为一天，周报为周一至周日', { code: 'INVALID_ARGUMENTS' })
     const who = await studentOfReport(context, studentId)
     if (action === 'read') return { note: await run(context, () => loadTeacherNote(studentId, reportType, first, last)) }
+    if (note === undefined) throw noNote()
     if (note.length > NOTE_LIMIT[reportType]) throw new AppError('评语超过当前报告的字数限制', { code: 'INVALID_ARGUMENTS' })
     const own = () => run(context, () => loadTeacherNote(studentId, reportType, first, last, context.identity.userId))
     const next_period_plan = (await own())?.next_period_plan ?? ''
