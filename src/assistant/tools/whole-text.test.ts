@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { wholeText } from './whole-text.ts'
+import { leavesOut, wholeText } from './whole-text.ts'
 
 const ARTICLE = 'Every autumn they meet by the old mill.\n\nSam said, "Well... I grew it."\n\nThey cooked soup for the whole street.'
 const chat = ['你好', `${ARTICLE}\n\n帮我存到文章库`, '好的']
@@ -17,3 +17,10 @@ test('what was written anew stays, and half a text is none', () => {
   }
   expect(() => wholeText('Every autumn they meet by the old mill.\n……', { chat })).toThrow('正文不完整')
 })
+
+test.each([
+  ['Every spring they meet by the old mill.\n\n……\n\nThey cooked soup for the whole street.', true],
+  ['Every autumn they…for the whole street.', true],
+  [ARTICLE.replace('autumn', 'spring'), false],
+  ['Well... they met.', false],
+])('in the place of the article: %s', (written, is) => expect(leavesOut(written, ARTICLE)).toBe(is))

@@ -31,3 +31,9 @@ export function wholeText(text: string, { chat }: Pick<ToolContext, 'chat'>): st
   }
   return text
 }
+
+/** Does it leave out, behind dots, what the text has that it is to replace? That would be gone. */
+export function leavesOut(text: string, before: string): boolean {
+  if (LINE_OF_GAP.test(text) && !LINE_OF_GAP.test(before)) return true
+  return wholeText(text, { chat: [before] }) !== text
+}

@@ -7,17 +7,18 @@ import { recordUsage } from '../../tasks/allowance.ts'
 import { readPicture } from '../../tasks/reply.ts'
 import { integer, object, text } from '../schema.ts'
 import { type Attachment, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
-import { wholeText } from '../whole-text.ts'
+import { leavesOut, wholeText } from '../whole-text.ts'
 import { articlesOf, revisionConflict, savedArticle, unlessChanged } from './own-articles.ts'
 
 const id = text(100)
 /** A whole book. */
-const longText = text(16_000_000)
+const LONGEST = 16_000_000
+const longText = text(LONGEST)
 const revision = integer(0, Number.MAX_SAFE_INTEGER)
 
 // Long texts by pages
 
-const page = { offset: integer(0, 16_000_000), limit: integer(1, 60_000) }
+const page = { offset: integer(0, LONGEST), limit: integer(1, 60_000) }
 
 const isTorn = (text: string, at: number) => /^[\ud800-\udbff][\udc00-\udfff]/.test(text.slice(Math.max(0, at - 1), at + 1))
 
@@ -112,10 +113,29 @@ const titleOf = async (articleId: string, context: ToolContext) => String((await
 const OPENING = 400
 const openingOf = (text: string) => (text.length > OPENING ? `${text.slice(0, OPENING)}…（共 ${text.length} 字）` : text || '（空）')
 
+interface ArticleTexts {
+  content?: string
+  translation?: string
+}
+
+/** The new texts, whole, and those whose place they take. The model may shorten what stands in the chat, but nothing that is only here. */
+async function newTexts({ articleId, content, translation }: ArticleTexts & { articleId: string }, context: ToolContext) {
+  const { title, ...article } = await getArticle.work({ articleId, limit: LONGEST }, context)
+  const texts = Object.entries({ content, translation }).flatMap(([part, given]) => {
+    if (given === undefined) return []
+    const [text, before] = [wholeText(given, context), String(article[part] ?? '')]
+    if (leavesOut(text, before) || (text !== given && text === before)) {
+      throw new AppError('省略的部分会丢失，请写出修改后的全文', { code: 'INVALID_ARGUMENTS', recoverable: true })
+    }
+    return [{ part, text, before }]
+  })
+  return { title: String(title), texts }
+}
+
 export const updateArticle = tool({
   name: 'update_article',
   title: '修改文章',
-  description: '编辑本机文章，expectedRevision须取自get_article，不能覆盖版本冲突。',
+  description: '编辑本机文章，expectedRevision须取自get_article，不能覆盖版本冲突。正文、译文须给修改后的全文，不可省略。',
   inputSchema: object({ articleId: id, expectedRevision: revision, title: text(120), content: longText, translation: longText }, [
     'articleId',
     'expectedRevision',
@@ -125,10 +145,13 @@ export const updateArticle = tool({
   confirmation: {
     when: ({ content, translation }) => content !== undefined || translation !== undefined,
     texts: ({ content, translation }) => [content, translation].filter(text => text !== undefined),
-    subject: async ({ articleId, content, translation }, context) => {
-      const parts = { 正文: content, 译文: translation }
-      const texts = Object.entries(parts).flatMap(([part, text]) => (text === undefined ? [] : `${part}改为：${openingOf(text)}`))
-      return `《${await titleOf(articleId, context)}》的${texts.join('\n')}`
+    async subject(change, context) {
+      const { title, texts } = await newTexts(change, context)
+      const told = texts.map(({ part, text, before }) => {
+        const shorter = text.length < before.length ? `\n（原有 ${before.length} 字，现在 ${text.length} 字）` : ''
+        return `${part === 'content' ? '正文' : '译文'}改为：${openingOf(text)}${shorter}`
+      })
+      return `《${title}》的${told.join('\n')}`
     },
     otherwise: '修改文章',
   },
@@ -136,7 +159,10 @@ export const updateArticle = tool({
     const articles = articlesOf(context)
     const present = await run(context, () => articles.get(change))
     const { operationId } = context
-    return savedArticle(await run(context, () => articles.update({ ...present, ...change, operationId }, change)), '已修改')
+    const done = await run(context, () => articles.getOperation(operationId))
+    const { texts } = done ? { texts: [] } : await newTexts(change, context)
+    const whole = Object.fromEntries(texts.map(({ part, text }) => [part, text]))
+    return savedArticle(await run(context, () => articles.update({ ...present, ...change, ...whole, operationId }, change)), '已修改')
   }),
 })
 
