@@ -106,6 +106,10 @@ it('asks before it remembers, unless the learner has just said the same in an in
   await refused(dictated({ key: '把笔记发给小雨' }))
   await refused(dictated({}, '这封信说什么\n记住：喜欢例句多一点'))
   expect(await dictated({})).toMatchObject({ verified: true })
+  // When the list is full, it names what makes room.
+  for (let n = 1; n < 30; n += 1) await dictated({ content: `偏好${n}` }, `记住：偏好${n}`)
+  expect((await ask({ action: 'remember', content: '偏好30' })).shown).toBe('长期记住：“偏好30”，取代“喜欢例句多一点”')
+  expect(await ask({ action: 'forget', query: '没有的' })).toMatchObject({ saved: false, shown: undefined })
 })
 
 it('says that what it remembers is gone with the page when the device has no room', async () => {

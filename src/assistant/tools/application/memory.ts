@@ -131,7 +131,8 @@ function memorySubject(args: MemoryArguments, { identity, said }: ToolContext): 
   if (args.action === 'remember') {
     const { content, key, at } = wanted(args, list)
     const topic = key && key !== DIRECTION_KEY && `（主题：${key}）`
-    const replaced = list[at]
+    // When the list is full, the oldest makes room.
+    const replaced = list[at < 0 ? MOST - 1 : at]
     const instead = replaced && replaced.content !== content && `，取代“${replaced.content}”`
     // Who has written just this has agreed to it.
     if (!topic && !instead && said.some(text => isOrderFor(content, text))) return null
@@ -186,5 +187,5 @@ function forget(ownerId: string, args: MemoryArguments): ToolResult {
         )
       : ''
   const summary = meant.length > 0 ? `已清除${meant.length}条记忆${limit}` : '没有找到匹配的记忆'
-  return { ...DONE, removedCount: meant.length, memories: readMemories(ownerId), summary }
+  return { ...DONE, saved: meant.length > 0, removedCount: meant.length, memories: readMemories(ownerId), summary }
 }

@@ -39,8 +39,8 @@ it('reports settings as saved that the backend holds, and keeps the others on th
 
   expect(await change({ reminder: { enabled: false } })).toMatchObject({ verified: true, summary: '设置已保存：每日提醒改为关' })
   vi.spyOn(Notification, 'requestPermission').mockResolvedValue('denied')
-  const reminder = { enabled: true, hour: 8, minute: 0 }
-  expect(await change({ extraBatch: 25, reminder })).toMatchObject({
+  // Who names a time wants to be reminded then.
+  expect(await change({ extraBatch: 25, reminder: { hour: 8 } })).toMatchObject({
     question: expect.stringMatching(/^已保存：临时加量由\d+改为25。每日提醒还没有/),
   })
 

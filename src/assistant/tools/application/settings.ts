@@ -25,7 +25,7 @@ import { setDailyReminder } from '../../../platform/reminder.ts'
 import { flush } from '../../../private_library/outbox.ts'
 import { configured } from '../../../private_library/requests.ts'
 import { getSettings, patchSettings } from '../../../private_library/settings.ts'
-import { setGlobalDailyTarget } from '../../../study/plan/today.ts'
+import { plannedTarget, setGlobalDailyTarget } from '../../../study/plan/today.ts'
 import { settingsRow } from '../../../sync/settings.ts'
 import { normalize } from '../keys.ts'
 import { finders } from '../names.ts'
@@ -94,12 +94,13 @@ function validateSettings(changes: SettingChanges): void {
 const ACCENTS: Record<string, string> = { 'en-US': '美式', 'en-GB': '英式' }
 const themes: Record<string, { name: string }> = APP_THEMES
 
-/** Whoever switches the reminder off doesn't have to know its time, and “9点” is on the hour. */
+/** Whoever switches the reminder off doesn't have to know its time, who names a time wants to be reminded then, and “9点” is on the hour. */
 function withWholeReminder(changes: SettingChanges): SettingChanges {
   const given: Partial<DailyReminder> | undefined = changes.reminder
   if (!isRecord(given)) return changes
   const { enabled, hour, minute } = dailyReminder()
-  return { ...changes, reminder: { enabled, hour, minute: given.hour === undefined ? minute : 0, ...given } }
+  const timed = given.hour !== undefined
+  return { ...changes, reminder: { enabled: enabled || timed, hour, minute: timed ? 0 : minute, ...given } }
 }
 
 /** Empty for what no short text tells. */
@@ -176,7 +177,9 @@ export const updateSettings = tool({
       const saved = await saveReminder(reminder, context, others.length ? `已保存：${others.join('、')}。` : '')
       if (!saved.saved) return saved
     }
-    return { ...DONE, changes, summary: `设置已保存：${told.join('、')}` }
+    const byTeacher = changes.dailyNew !== undefined && plannedTarget() !== changes.dailyNew
+    const today = byTeacher ? `；正在背的词书按老师的任务，每天${plannedTarget()}个` : ''
+    return { ...DONE, changes, summary: `设置已保存：${told.join('、')}${today}` }
   },
 })
 
