@@ -9,7 +9,7 @@ import { normalizePreviewMatches, type VocabularyImportItem, type VocabularyMatc
 import { stableId } from '../keys.ts'
 import { get, put, recordKey } from '../records.ts'
 import { boolean, described, freeObject, integer, list, object, type SourceRef, sourceSchema, strings, text } from '../schema.ts'
-import { pageOf, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
+import { nothingThere, pageOf, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { wholeText } from '../whole-text.ts'
 import { appendixDocument, enrichDocument, parseDocument } from './documents.ts'
 import { entryKey } from './generation-checks.ts'
@@ -279,6 +279,9 @@ export const editWordbookDraft = tool({
     const title = named?.trim() || draft.title
     const changed = { ...draft, title, description: description ?? draft.description }
     const removed = new Set(removeLemmas.map(normalizeVocabularyText))
+    const known = draft.document?.entries.map(({ lemma }) => normalizeVocabularyText(lemma)) ?? draft.items.map(item => item.normalizedText)
+    const unknown = [...removed].find(name => !known.includes(name))
+    if (unknown !== undefined) throw nothingThere(`词条“${unknown}”`)
     if (draft.document) {
       const entries = draft.document.entries.filter(({ lemma }) => !removed.has(normalizeVocabularyText(lemma)))
       return draftSummary(await storeDocument(context, changed, { ...draft.document, title, entries }))

@@ -173,8 +173,12 @@ export const changeFavorite = tool({
     if (favorite !== (action === 'add')) throw unread('收藏修改尚未回读确认')
     const added = wordbookId || books.find(({ is_default }) => is_default)?.id
     const left = before.filter(id => !memberships.includes(id))
-    const names = books.flatMap(({ id, name }) => ((favorite ? id === added : left.includes(id)) ? `“${name}”` : [])).join('、')
-    const summary = names ? `“${word}”已${favorite ? '加入' : '移出'}${names}` : `“${word}”本来就不在收藏里`
+    const namesOf = (ids: readonly (string | undefined)[]) =>
+      books.flatMap(({ id, name }) => (ids.includes(id) ? `“${name}”` : [])).join('、')
+    const [into, from] = [favorite ? namesOf([added]) : '', namesOf(left)]
+    const moves = [into && `已加入${into}`, from && `已移出${from}`].filter(Boolean).join('，')
+    const names = into || from
+    const summary = `“${word}”${moves || `本来就不在${wordbookId ? namesOf([wordbookId]) : '收藏'}里`}`
     const memberOf = memberships.map(wordbook_id => ({ wordbook_id }))
     return { saved: names !== '', verified: true, favorite, ...(wordbookId && { wordbookId }), memberships: memberOf, summary }
   },
