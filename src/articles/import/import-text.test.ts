@@ -336,6 +336,23 @@ test('every paragraph has its own translation, whatever stands between them', ()
   expect(parseImport(lines(...cut)).paragraphPairs).toEqual(translated)
 })
 
+test('a title or a closing remark on one side only moves no translation', () => {
+  const pairs = [
+    { en: 'Why do we yawn when others yawn?', zh: '为什么别人打哈欠，我们也会跟着打？' },
+    {
+      en: 'Nobody knows for sure. One idea is that a yawn cools the brain; another is that it wakes up the whole group at once.',
+      zh: '没有人确切知道。一种说法是打哈欠能给大脑降温，另一种说法是它能让整个群体同时清醒过来。',
+    },
+    { en: 'Dogs catch yawns from their owners. So do parrots.', zh: '狗会被主人传染哈欠，鹦鹉也会。' },
+    { en: 'You have probably yawned while reading this.', zh: '读到这里，你大概已经打过哈欠了。' },
+  ]
+  const [english, chinese] = [pairs.map(({ en }) => en), pairs.map(({ zh }) => zh)]
+  for (const remark of ['以上就是今天的全部内容，我们明天再见！', '如果需要词汇表，请告诉我。', '希望对你有帮助！']) {
+    expect(parseImport(lines('Catching a Yawn', ...english), lines(...chinese, remark)).paragraphPairs).toEqual(pairs)
+    expect(parseImport(lines(...english, ...chinese, remark)).paragraphPairs).toEqual(pairs)
+  }
+})
+
 test('a book and its translation, chapter by chapter or one behind the other', () => {
   const chapters = [
     ['Chapter 1 Snow', 'The snow fell all night.', '第一章 雪', '雪下了一整夜。'],

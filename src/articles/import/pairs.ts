@@ -27,6 +27,9 @@ export const numbered = (texts: readonly string[]): Paragraph[] =>
 /** How much paragraphs say: a Chinese sign is worth about three letters. */
 export const sizeOf = (paragraphs: readonly Paragraph[]) =>
   paragraphs.reduce((sum, { text }) => sum + text.length + 2.2 * (text.match(/[\u3001-\u9fff\uff01-\uff5e]/g)?.length ?? 0), 0)
+/** About 1 for texts that say as much as each other. Of short ones, the size says less. */
+const closeness = (one: number, other: number) => 1 - 1.4 * Math.abs(one - other)
+const weightOf = (paragraphs: readonly Paragraph[]) => Math.log(sizeOf(paragraphs) + 12)
 export const textOf = (paragraphs: readonly Paragraph[]) => paragraphs.map(({ text }) => text).join('')
 
 export const pairsOf = ({ en, zh }: Match): SentencePair[] => en.map(({ text }) => ({ en: text, zh: textOf(zh) }))
@@ -48,7 +51,6 @@ const STEPS = [
 interface Run {
   first: number
   last: number
-  /** Of short ones, it says less. */
   size: number
   /** Do the first and the last one end a sentence? */
   begins: boolean
@@ -64,7 +66,7 @@ const runsOf = (all: readonly Paragraph[]): (Run | null)[][] =>
       const first = all[i + 1 - count]
       if (!first || last.at - first.at >= count) return null
       const isWhole = all[i - count]?.at !== first.at - 1 && all[i + 1]?.at !== last.at + 1
-      const size = Math.log(sizeOf(all.slice(i + 1 - count, i + 1)) + 12)
+      const size = weightOf(all.slice(i + 1 - count, i + 1))
       return { first: first.at, last: last.at, size, begins: endsSentence(first), ends: endsSentence(last), isWhole }
     }),
   )
@@ -87,12 +89,15 @@ function bestMatches(en: readonly Paragraph[], zh: readonly Paragraph[], known: 
     const runZh = runsZh[across][j - 1]
     if (!run || !runZh || run.first < runZh.first !== isEnglishFirst) return Number.NEGATIVE_INFINITY
     const isBeside = runZh.first - run.last === 1 || run.first - runZh.last === 1
-    const fit = (1 - 1.4 * Math.abs(run.size - runZh.size)) * (isBeside ? 1.5 : 1)
+    const fit = closeness(run.size, runZh.size) * (isBeside ? 1.5 : 1)
     const isEven = run.ends === runZh.ends
     // Nor does a title belong to the sentence behind it.
     const isCut = down === across ? 0 : run.begins === runZh.begins ? 0.2 : 0.6
     return fit + (isEven ? (isBeside && runZh.isWhole ? 0.3 : 0) : -0.4) - isCut
   }
+  // Before and behind a whole text, people greet and thank; in an alternating one, the last lines still belong to the last paragraph.
+  const places = new Set(zh.map(({ at }) => at))
+  const around = en.filter(({ at }) => places.has(at + 1)).length * 2 < en.length ? 0 : -0.4
   const width = zh.length + 1
   const sums = new Float64Array((en.length + 1) * width).fill(Number.NEGATIVE_INFINITY, 1)
   const steps = new Uint8Array(sums.length)
@@ -102,7 +107,7 @@ function bestMatches(en: readonly Paragraph[], zh: readonly Paragraph[], known: 
       const [down, across] = STEPS[step]
       if (down > i || across > j) continue
       // A sentence translates something, a note needn't.
-      const alone = across && runsZh[1][j - 1]?.ends ? -0.4 : 0
+      const alone = across && runsZh[1][j - 1]?.ends ? (i === 0 || i === en.length ? around : -0.4) : 0
       const sum = sums[at - down * width - across] + (down && across ? fitOf(i, j, down, across) : alone)
       if (sum <= sums[at]) continue
       sums[at] = sum
@@ -142,17 +147,32 @@ export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph
 
 const linesOf = (text: string) => text.split('\n').flatMap(line => line.trim() || [])
 
+/** As many on both sides go together one by one, unless each side has a title or a note that the other one lacks. */
+function areOneByOne(en: readonly Paragraph[], zh: readonly Paragraph[]): boolean {
+  if (en.length !== zh.length) return false
+  const fit = en.reduce((sum, one, i) => sum + closeness(weightOf([one]), weightOf([zh[i]])), 0)
+  return fit >= 0.7 * en.length || fit >= 0.7 * matchParagraphs(en, zh).reduce((sum, match) => sum + match.fit, 0)
+}
+
 /** The paragraphs of a text with those of its translation. Those that are known as pairs stay together as long as nobody changes them. */
 export function pairParagraphs(content: string, translation: string, known: readonly SentencePair[] = []): SentencePair[] {
   const [originals, translations] = [linesOf(content), linesOf(translation)]
   const [there, kept] = [new Set(translations), new Map<string, Set<string>>()]
   for (const { en, zh } of known) if (there.has(zh)) kept.set(en, (kept.get(en) ?? new Set()).add(zh))
-  const isInOrder = originals.every((en, i) => kept.get(en)?.has(translations[i]) ?? true)
-  if (originals.length === translations.length && isInOrder) return originals.map((en, i) => ({ en, zh: translations[i] }))
+  const oneByOne = (rows: readonly Paragraph[], rowsZh: readonly Paragraph[]) =>
+    rows.map(({ text }, i) => ({ en: text, zh: rowsZh[i].text }))
   const all = numbered([...originals, '', ...translations])
+  const [rows, rowsZh] = [all.slice(0, originals.length), all.slice(originals.length + 1)]
+  const isInOrder = rows.length === rowsZh.length && originals.every((en, i) => kept.get(en)?.has(translations[i]) ?? true)
+  if (kept.size > 0 && isInOrder) return oneByOne(rows, rowsZh)
   const language = detectLanguage(translation)
-  const en = all.filter(other => other.at < originals.length && other.language !== language && other.language !== 'und')
-  const zh = all.filter(other => other.at > originals.length && detectLanguage(other.text) === language)
-  if (kept.size === 0 && en.length === zh.length) return en.map(({ text }, i) => ({ en: text, zh: zh[i].text }))
-  return matchParagraphs(en, zh, kept).flatMap(pairsOf)
+  const en = rows.filter(other => other.language !== language && other.language !== 'und')
+  const zh = rowsZh.filter(({ text }) => detectLanguage(text) === language)
+  const inOrder =
+    kept.size === 0 &&
+    [
+      [rows, rowsZh],
+      [en, zh],
+    ].find(([one, other]) => areOneByOne(one, other))
+  return inOrder ? oneByOne(inOrder[0], inOrder[1]) : matchParagraphs(en, zh, kept).flatMap(pairsOf)
 }

@@ -74,6 +74,11 @@ test('each sentence gets its translation', () => {
     'paragraph',
   ])
   expect(alignSentences('One.\nTwo.', '一。\n二。', [], [], { lineBreaks: true }).map(({ id }) => id)).toEqual(['p0s0', 'p1s0'])
+  // A title without a translation has none, though the translation ends with a remark that the text lacks.
+  expect(found('Rain\n\nIt rained.', '下雨了。\n\n再见！', [], [pair('It rained.', '下雨了。')])).toEqual([
+    ['Rain', '', 'missing'],
+    ['It rained.', '下雨了。', 'provided-paragraph'],
+  ])
 })
 
 test('what is shown of a story and of an old book', () => {

@@ -69,7 +69,8 @@ export function alignSentences(
     pairs.map(({ en, zh }) => ({ en: oneLine(en), zh: zh.trim() })).filter(({ en, zh }) => en && zh)
   const originals = paragraphs(source, lineBreaks)
   const translations = paragraphs(translation, lineBreaks)
-  const sameShape = originals.length === translations.length
+  // Pairs say which paragraph has none.
+  const sameShape = paragraphPairs.length === 0 && originals.length === translations.length
   const pairs = usable(sentencePairs)
   const groups = completeGroups(originals, pairs)
   const takeSentence = pairTaker(groups ? [] : pairs)
