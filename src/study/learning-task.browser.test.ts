@@ -3,15 +3,17 @@ import { getWordbookEntries } from '../cloud/content.ts'
 import { getProfilesByIds } from '../cloud/people.ts'
 import { type LearningTaskRow, learningTask } from '../cloud/rows.ts'
 import { getLearningTasksForStudent } from '../cloud/teaching/tasks.ts'
+import { unsentMark } from '../core/outbox.ts'
 import { learningStoreOwnerId, state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { addStudyDays, DAY_MS } from '../engine/study-day.ts'
 import { setBooks, WORDS } from '../learning/current-book.ts'
+import { dailyRecord } from '../learning/daily-record.ts'
 import { setProgress } from '../learning/progress.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { takeUpBook } from '../library/book.ts'
 import { effectiveTaskStatus, readLearningTask, refreshTaskContext, taskSourceLabel } from './learning-task.ts'
-import { setGlobalDailyTarget, setTodayTarget, todayTarget } from './plan/today.ts'
+import { noteAsked, setGlobalDailyTarget, setTodayTarget, todayTarget } from './plan/today.ts'
 import { studyStartCommands } from './start-commands.ts'
 import { openLearner } from './study.fixture.ts'
 
@@ -60,6 +62,16 @@ it("makes a teacher's task the learner's day: its book, and never fewer words th
   expect(todayTarget()).toBe(60)
   await refreshTaskContext(null)
   expect([todayTarget(), taskSourceLabel()]).toEqual([10, ''])
+})
+
+it('sends the day again when the teacher asks for another number after it was told, though nothing more is answered', async () => {
+  const isSent = async (daily_new_words: number) => {
+    await refreshTaskContext(task({ daily_new_words }))
+    return unsentMark('daily', today) !== undefined
+  }
+  expect(await isSent(2)).toBe(false)
+  noteAsked(dailyRecord(today))
+  expect([await isSent(2), await isSent(1)]).toEqual([false, true])
 })
 
 it.each([

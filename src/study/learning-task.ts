@@ -15,7 +15,7 @@ import { BOOKS, bookArrived, currentBook, currentBookCode, hasActiveUserWordbook
 import { readDailyRecord } from '../learning/daily-record.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { takeUpBook } from '../library/book.ts'
-import { newToday, planDay } from './plan/today.ts'
+import { newToday, planDay, tellAsked } from './plan/today.ts'
 
 /** What a teacher has set the learner: so many new words of an official book on every study day. */
 
@@ -92,7 +92,12 @@ export async function refreshTaskContext(found: FoundTask, catalogue?: Promise<u
   saveState()
   const current = pinAccount()
   await catalogue
-  if (!current() || isBookInHand()) return
+  if (current() && !isBookInHand()) await takeUpGiven(task)
+  if (current()) tellAsked()
+}
+
+/** The book of what a teacher has given becomes the one in study, where the learner has no other in hand. */
+async function takeUpGiven(task: LearningTask | null) {
   // A word book that is studied beside the task comes first, until it is finished.
   const isFree = hasActiveUserWordbookStudy() ? currentBookCompletionMetrics().complete : !state.settings.wordbookInStudy
   if (!isFree) return

@@ -109,6 +109,15 @@ export function noteAsked(record: DailyActivityRecord) {
   record.asked = record.newLearned + record.newPhrases - today.length + todaysChoice(today).length
 }
 
+/** After what a teacher has given was read anew: another number than the backend was told today goes there without waiting for an answer. */
+export function tellAsked() {
+  const record = { ...todaysRecord() }
+  const { asked: told } = record
+  if (told === undefined || !setByTeacher()) return
+  noteAsked(record)
+  if (record.asked !== told) touchDailyRecord(currentStudyDay())
+}
+
 /** How many new items today has room for: as planned, and never fewer than were learnt already. */
 export const todayTarget = (): number => Math.max(plannedTarget(), newToday().length)
 
