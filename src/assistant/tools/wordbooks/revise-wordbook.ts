@@ -84,14 +84,27 @@ function changedItems(items: readonly DraftItem[], { pairs, removed }: Changes):
 
 const namesOf = ({ lemma, display }: CompleteEntry) => [lemma, display].map(normalizeVocabularyText)
 
+/** The entry as it is given anew. What that says nothing of stays: its sound, its collocations, and the examples of each meaning. */
+function renewed(before: CompleteEntry, to: CompleteEntry): CompleteEntry {
+  const senses = to.senses.map(sense => {
+    const alone = before.senses.length === 1 && to.senses.length === 1
+    const same = alone ? before.senses[0] : before.senses.find(({ meaning_zh }) => meaning_zh === sense.meaning_zh)
+    return same ? withRest(sense, same) : sense
+  })
+  return { ...withRest(to, before), senses }
+}
+
+/** With what the other has where this one is empty. */
+const withRest = <Part extends object>(part: Part, other: Part): Part => {
+  const isEmpty = (value: unknown) => value === '' || (Array.isArray(value) && value.length === 0)
+  return { ...part, ...Object.fromEntries(Object.entries(other).filter(([field]) => isEmpty(part[field as keyof Part]))) }
+}
+
 function changedEntries(entries: readonly CompleteEntry[], { given, pairs, removed }: Changes): CompleteEntry[] {
   const kept = entries.filter(entry => !namesOf(entry).some(name => removed.has(name)))
   const plain = pairs.length ? plainEntries(pairs.map(({ inputText, meaningZh }) => [inputText, meaningZh])) : []
-  return changed(
-    changed(kept, given, namesOf, (_, entry) => entry),
-    plain,
-    namesOf,
-    (entry, to) => correctedEntry(entry, entry.display, completeVocabularyMeaning(to)),
+  return changed(changed(kept, given, namesOf, renewed), plain, namesOf, (entry, to) =>
+    correctedEntry(entry, entry.display, completeVocabularyMeaning(to)),
   )
 }
 
@@ -99,7 +112,7 @@ export const reviseWordbook = tool({
   name: 'revise_wordbook',
   title: '修改词书',
   description:
-    '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加进去，书中已有的换成新写法；removeLemmas移除；其余词条不变，不必重传。save:true当即保存，应用会请用户确认；还要分批添加时不传，最后save_wordbook。',
+    '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加进去，书中已有的换成新写法（没写的音标、例句、搭配保留，写了例句就取代原来的）；removeLemmas移除；其余词条不变，不必重传。save:true当即保存，应用会请用户确认；还要分批添加时不传，最后save_wordbook。',
   inputSchema: object(
     {
       wordbookId: text(100),

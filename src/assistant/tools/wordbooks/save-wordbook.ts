@@ -2,12 +2,12 @@ import { AppError, errorStatus } from '../../../cloud/errors.ts'
 import { itemInput, type SaveMethod, saveMethod, saveWordbook as savePlainWordbook } from '../../../cloud/save-wordbook.ts'
 import { getUserWordbookItems, type WordbookItemRow, type WordbookRequest } from '../../../cloud/wordbooks.ts'
 import { canManageTeacherContent } from '../../../core/routes.ts'
-import type { CompleteVocabularyDocument } from '../../../engine/complete-vocabulary.ts'
+import type { CompleteEntry, CompleteVocabularyDocument } from '../../../engine/complete-vocabulary.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
 import { normalizeVocabularyText } from '../../../engine/spelling.ts'
 import { parseCompleteVocabularyJson } from '../../../library/import/complete-document.ts'
 import { request as libraryRequest } from '../../../private_library/requests.ts'
-import { saveRichWordbook } from '../../../private_library/rich-documents.ts'
+import { getRichRevision, saveRichWordbook } from '../../../private_library/rich-documents.ts'
 import { ready } from '../../../private_library/store.ts'
 import { stableId } from '../keys.ts'
 import { object, text } from '../schema.ts'
@@ -140,10 +140,16 @@ async function changesOf(context: ToolContext, draft: Draft): Promise<string> {
   }
   const before = new Map(rows.map(row => [normalizeVocabularyText(row.display_text), row]))
   const after = new Map(items.map(item => [normalizeVocabularyText(item.inputText), item]))
+  const examplesOf = ({ senses }: CompleteEntry) => senses.flatMap(({ examples }) => examples.map(({ sentence_en }) => sentence_en))
+  const rich = draft.document && (await run(context, () => getRichRevision(revision.id)))
+  const examples = new Set(draft.document?.entries.flatMap(examplesOf))
   const changes = {
     新增: [...after].flatMap(([key, { inputText }]) => (before.has(key) ? [] : inputText)),
     修改: [...after].flatMap(([key, { inputText, meaningZh }]) =>
       (before.get(key)?.meaning_zh ?? meaningZh) === meaningZh ? [] : inputText,
+    ),
+    原有例句不再保留的: (rich?.entries ?? []).flatMap(entry =>
+      after.has(normalizeVocabularyText(entry.display)) && examplesOf(entry).some(sentence => !examples.has(sentence)) ? entry.display : [],
     ),
     移除: [...before].flatMap(([key, { display_text }]) => (after.has(key) ? [] : display_text)),
   }

@@ -197,6 +197,25 @@ it('revises a simple book from its own rows, and corrects an entry', async () =>
   expect(anew.wordbookId).not.toBe(wordbookId)
 })
 
+it('keeps of a full entry what its new form says nothing of, and says whose examples go', async () => {
+  const example = (sentence_en: string) => ({ sentence_en, sentence_zh: '我接受。' })
+  const entry = (sense: object, more = {}) => ({ entries: [{ lemma: 'accept', senses: [{ meaning_zh: '接受', ...sense }], ...more }] })
+  const phrases = [{ text: 'accept a gift', meaning_zh: '收下礼物' }]
+  const { draftId } = await done(prepareWordbook, {
+    title: '第三课',
+    document: entry({ examples: [example('I accept it.')] }, { phrases }),
+  })
+  const { wordbookId } = await done(saveWordbook, { draftId })
+  await done(reviseWordbook, { wordbookId, document: entry({ part_of_speech: 'v.' }), save: true })
+  expect((await done(getWordbook, { wordbookId, complete: true })).document).toMatchObject({
+    entries: [{ phrases, senses: [{ part_of_speech: 'v.', examples: [example('I accept it.')] }] }],
+  })
+  const other = { wordbookId, document: entry({ examples: [example('We accept.')] }), save: true }
+  expect(await reviseWordbook.execute(other, newCall())).toMatchObject({
+    details: { name: expect.stringMatching(/原有例句不再保留的1个：accept$/) },
+  })
+})
+
 it('corrects in a full book the word that is meant, and says which', async () => {
   const entry = (lemma: string, meaning_zh: string, more = {}) => ({ lemma, senses: [{ meaning_zh }], ...more })
   const entries = [
