@@ -97,7 +97,7 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
   assistantOf(teacher, 'teacher')
   const pairs = (await call('prepare_wordbook', { title: '第一课', pairs: 'zebra 斑马' })).draftId
   const { wordbookId, revisionId } = await call('save_wordbook', { draftId: pairs })
-  const { assignments } = await call('assign_wordbook', { revisionId, studentQuery: '小雨' })
+  const { assignments } = await call('assign_wordbook', { revisionId, studentQuery: '小雨', dueDate: '2099-05-05' })
   const [{ id: assignmentId }] = assignments as { id: string }[]
   const { draftId } = await call('revise_wordbook', { wordbookId, pairs: 'accept 接受' })
   const [{ id: bookId }] = await ask<{ id: string }[]>('service', '/rest/v1/wordbooks?select=id&limit=1')
@@ -118,7 +118,7 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
   assistantOf(teacher, 'teacher')
   // The newer version comes beside the one that was given.
   const newer = { wordbookId: '第一课', assignment: { studentIds: ['小雨'], dailyNewWords: 6 } }
-  const told = { stillActive: [{ assignmentId }], summary: expect.stringMatching(/每天6个；之前布置的旧版还在进行/) }
+  const told = { stillActive: [{ assignmentId }], summary: expect.stringMatching(/每天6个，2099-05-05截止；之前布置的旧版还在进行/) }
   await expectAll([
     ['assign_existing_wordbook', newer, told],
     ['manage_learning_task', { action: 'create', studentId: '小雨', bookId: '雅思', dueDate: '2099-01-31' }, { verified: true }],

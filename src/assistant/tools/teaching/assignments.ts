@@ -91,12 +91,15 @@ interface Plan {
  */
 async function planned(
   context: ToolContext,
-  { revisionId, durationDays, ...wanted }: Plan & { revisionId: string },
+  { revisionId, wordbookId, durationDays, ...wanted }: Plan & { revisionId: string; wordbookId?: string },
   students: readonly AccountRow[],
   count: number,
 ): Promise<AssignmentRequest[]> {
   const { wordbooks } = await run(context, getTeacherContentDashboard)
-  const rows = wordbooks.flatMap(({ assignments }) => assignments).filter(row => row.revision_id === revisionId && row.status === 'active')
+  const book = wordbooks.find(({ id, current_revision_id }) => id === wordbookId || current_revision_id === revisionId)
+  const isThis = (row: TeacherWordbookAssignment) => row.revision_id === revisionId
+  // The book may have been revised since it was given.
+  const rows = (book?.assignments ?? []).filter(row => row.status === 'active').sort((a, b) => Number(isThis(b)) - Number(isThis(a)))
   const isOver = ({ due_date }: TeacherWordbookAssignment) => Boolean(due_date && due_date < calendarDay())
   const daily = durationDays ? Math.min(MOST_A_DAY, Math.max(1, Math.ceil((count || 0) / durationDays))) : 30
   const requests = new Map<string, AssignmentRequest>()
