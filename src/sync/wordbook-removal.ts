@@ -36,12 +36,12 @@ function ask(verb: string, action: string, consequence: (book: UserWordbook) => 
   )
 }
 
-const afterArchiving = ({ audience }: UserWordbook) =>
+export const afterArchiving = ({ audience }: Pick<UserWordbook, 'audience'>) =>
   audience === 'teacher' && canManageTeacherContent()
     ? '归档后不能再布置、创建新版本或生成试卷；已有布置、学习结果和学习历史会保留。'
     : `归档后不再显示在“${ownWordbookLabel()}”，已有学习历史会保留。`
 
-const afterDeleting = ({ audience }: UserWordbook) =>
+export const afterDeleting = ({ audience }: Pick<UserWordbook, 'audience'>) =>
   `词书、全部版本和能确定来源的关联学习记录将永久删除，无法恢复。无法归属的旧统计会保留。${
     audience === 'teacher' ? '已布置的任务和关联默写试卷也会删除。' : ''
   }`

@@ -133,6 +133,12 @@ export const unread = (message: string) => new AppError(message, { code: 'SAVE_R
 /** An action of the page could not be done. */
 export const actionFailed = (message: string, code = 'ASSISTANT_ACTION_FAILED') => new AppError(message, { code })
 
+/** What this call can't do without, though others of its tool can. Left out, a text isn't empty, nor is an answer a no. */
+export function given<Value>(value: Value | undefined, name: string): Value {
+  if (value === undefined) throw new AppError(`请给出${name}`, { code: 'INVALID_ARGUMENTS', recoverable: true })
+  return value
+}
+
 type Arguments = Record<string, unknown>
 
 /** What the user is asked on the confirmation sheet before anything is done. */
@@ -147,6 +153,8 @@ export interface Confirmation<Args> {
   otherwise: string
   /** The sheet's heading, where something is lost. */
   loses?: string
+  /** What is lost with it, or stays, as the page says it before the same. */
+  consequence?(args: Args, context: ToolContext): Promise<string>
 }
 
 interface Row<Args> {
@@ -253,7 +261,7 @@ export const shortened = (text: string) => (text.length > 60 ? `${text.slice(0, 
  */
 async function unconfirmed<Args extends object>(
   action: string,
-  { when, texts, subject, otherwise, loses }: Confirmation<Args>,
+  { when, texts, subject, otherwise, loses, consequence }: Confirmation<Args>,
   args: Args,
   context: ToolContext,
 ): Promise<{ summary?: string; asked?: ToolResult }> {
@@ -263,7 +271,8 @@ async function unconfirmed<Args extends object>(
   const name = visibleTitle(found, otherwise)
   const details = { ...args, title: name, name }
   const summary = loses ? `${loses}“${shortened(name)}”` : shortened(name)
-  if (await run(context, () => confirm(name, context, loses))) return { summary }
+  const more = await run(context, () => consequence?.(args, context))
+  if (await run(context, () => confirm(more ? `${name}\n\n${more}` : name, context, loses))) return { summary }
   const asked = { ...question(`没有执行：${summary}。回复“确认”可以继续`), requiresConfirmation: true }
   // The model has the arguments in its own call.
   return { asked: { ...asked, action, details, modelResult: asked } }

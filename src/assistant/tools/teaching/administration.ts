@@ -13,7 +13,7 @@ import { state } from '../../../core/state.ts'
 import { dropEveryView } from '../../../teaching/views.ts'
 import { openAdminDeletion } from '../application/account.ts'
 import { boolean, described, enumeration, freeObject, idOrName, object } from '../schema.ts'
-import { DONE, nothingThere, pageOf, paging, run, type ToolResult, tool, unread } from '../tool.ts'
+import { DONE, given, nothingThere, pageOf, paging, run, type ToolResult, tool, unread } from '../tool.ts'
 import { nameOf } from './accounts.ts'
 
 /** What administrators do with the assistant's help. Roles, rights and budgets change only after a yes on the confirmation sheet. */
@@ -51,9 +51,9 @@ export const adminAccounts = tool({
       if (action === 'assign_student' && found.role !== 'student') {
         throw new AppError(`${who}的角色还不是学生，请先改为学生再分配`, { code: 'STUDENT_REQUIRED' })
       }
-      if (action === 'set_role') return `${who}的角色改为${role ? ROLE[role] : '（未指定）'}`
-      if (action === 'set_ai_access') return `${allowed ? '允许' : '不再允许'}${who}使用自定义 AI 接口`
-      return action === 'assign_student' ? `${who}的负责教师改为${nameOf(profiles, teacherId)}` : `解除${who}的负责教师`
+      if (action === 'set_role') return `${who}的角色改为${ROLE[given(role, 'role')]}`
+      if (action === 'set_ai_access') return `${given(allowed, 'allowed') ? '允许' : '不再允许'}${who}使用自定义 AI 接口`
+      return action === 'assign_student' ? `${who}的负责教师改为${nameOf(profiles, given(teacherId, '教师'))}` : `解除${who}的负责教师`
     },
     otherwise: '修改账号角色或权限',
   },

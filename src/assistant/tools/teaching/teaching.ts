@@ -22,7 +22,7 @@ import { invalidate } from '../../../teaching/student-data.ts'
 import { dropEveryView } from '../../../teaching/views.ts'
 import { calendarDay, dateKey, stableId } from '../keys.ts'
 import { boolean, enumeration, idOrName, integer, object, strings, text } from '../schema.ts'
-import { DONE, nothingThere, pageOf, question, requireRole, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
+import { DONE, given, nothingThere, pageOf, question, requireRole, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
 import { accounts, nameOf, namesOf, resolveStudents } from './accounts.ts'
 import { datesOf } from './assignments.ts'
 
@@ -49,13 +49,13 @@ export const manageTeachingRelationship = tool({
   // Who teaches somebody reads everything that the student learns.
   confirmation: {
     async subject({ action, email, invitationId, accept, studentId }, { identity }) {
-      if (action === 'invite') return `邀请 ${email ?? ''} 做你的学生`
+      if (action === 'invite') return `邀请 ${given(email, '学生的邮箱')} 做你的学生`
       const { invitations, students, teacher } = await getTeachingRelationships()
       if (action === 'respond') {
         const invitation = invitations.find(({ id }) => id === invitationId)
         if (!invitation) throw nothingThere('这份邀请')
         const whose = `${invitation.teacher_name || '这位教师'}的邀请`
-        return accept ? `接受${whose}，对方可查看你的学习记录` : `拒绝${whose}`
+        return given(accept, 'accept') ? `接受${whose}，对方可查看你的学习记录` : `拒绝${whose}`
       }
       if (studentId === identity.userId) return `解除与${teacher?.display_name || '教师'}的师生关系`
       const student = students.find(({ id }) => id === studentId)
@@ -84,7 +84,7 @@ export const manageTeachingRelationship = tool({
           ? found.teacher
           : found.students.some(({ id }) => id === studentId)
     if (still) throw unread('师生关系尚未回读确认，请重试核对')
-    return { ...DONE, action, teacher: found.teacher, summary: '师生关系已更新' }
+    return { ...DONE, action, teacher: found.teacher }
   },
 })
 
@@ -119,7 +119,7 @@ export const coachWords = tool({
   accountData: true,
   confirmation: {
     async subject(args, context) {
-      const { action, lessonId, wordId = '', wordIds = [], mastered, studentId = '', bookId = '' } = args
+      const { action, lessonId, wordId = '', wordIds = [], mastered = true, studentId = '', bookId = '' } = args
       const marks = action === 'paper' || action === 'master'
       if (marks && !bookId) throw new AppError('请给出含有这些词的官方词书', { code: 'INVALID_ARGUMENTS' })
       if (!marks && lessonId) return null
@@ -137,7 +137,8 @@ export const coachWords = tool({
     otherwise: '更改学生的学习记录',
   },
   async work(args, context): Promise<ToolResult> {
-    const { action, lessonId, ...data } = args
+    const { action, lessonId, mastered = true, ...place } = args
+    const data = action === 'master' ? { ...place, mastered } : place
     const operationId = await stableId(context.identity.userId, context.operationId, args)
     const { identity: sessionIdentity, signal } = context
     const ask = <Answer>(name: string) =>
@@ -153,10 +154,7 @@ export const coachWords = tool({
       const records = await ask<CoachingRecords>(action)
       const words = records.items.map(({ wordId }) => wordId)
       const taught = new Set(records.progress.filter(row => row.first_studied_at).map(row => row.word_id))
-      const stands =
-        action === 'paper'
-          ? words.every(id => taught.has(id))
-          : records.masteredIds.includes(args.wordId ?? '') === (args.mastered === true)
+      const stands = action === 'paper' ? words.every(id => taught.has(id)) : records.masteredIds.includes(args.wordId ?? '') === mastered
       if (!stands) throw unread('带背记录尚未确认保存，请重试核对')
       if (args.studentId) invalidate(args.studentId)
       return { ...records, ...DONE, modelResult: { ...DONE, action, count: words.length } }
@@ -290,8 +288,6 @@ async function studentOfReport(context: ToolContext, id: string) {
 const reportText = ({ reportType, periodStart, periodEnd }: { reportType: string; periodStart: string; periodEnd: string }) =>
   reportType === 'daily' ? `${periodStart}的日报` : `${periodStart}至${periodEnd}的周报`
 
-const noNote = () => new AppError('请给出评语的文字', { code: 'INVALID_ARGUMENTS', recoverable: true })
-
 export const teacherNote = tool({
   name: 'teacher_note',
   title: '管理教师评语',
@@ -314,24 +310,24 @@ export const teacherNote = tool({
   // Who dictates the text says nothing of which student is meant: several can have the same name.
   confirmation: {
     async subject({ studentId, note, ...report }, context) {
-      if (note === undefined) throw noNote()
+      const comment = given(note, '评语').trim()
       const whose = `${await studentOfReport(context, studentId)}${reportText(report)}`
       const { reportType, periodStart, periodEnd } = report
       const own = await loadTeacherNote(studentId, reportType, periodStart, periodEnd, context.identity.userId)
       const before = own?.teacher_comment.trim()
-      const instead = before && before !== note.trim() ? `\n取代原来的：${before}` : ''
-      return (note.trim() ? `写入${whose}的评语：${note}` : `清空${whose}的评语`) + instead
+      const instead = before && before !== comment ? `\n取代原来的：${before}` : ''
+      return (comment ? `写入${whose}的评语：${note}` : `清空${whose}的评语`) + instead
     },
     otherwise: '保存评语',
   },
-  async work({ action, studentId, reportType, periodStart, periodEnd, note }, context) {
+  async work({ action, studentId, reportType, periodStart, periodEnd, note: text }, context) {
     const first = dateKey(periodStart, '开始')
     const last = dateKey(periodEnd, '截止')
     const { start, end } = reportType === 'daily' ? { start: first, end: first } : weekBounds(first)
     if (start !== first || end !== last) throw new AppError('日报为一天，周报为周一至周日', { code: 'INVALID_ARGUMENTS' })
     const who = await studentOfReport(context, studentId)
     if (action === 'read') return { note: await run(context, () => loadTeacherNote(studentId, reportType, first, last)) }
-    if (note === undefined) throw noNote()
+    const note = given(text, '评语')
     if (note.length > NOTE_LIMIT[reportType]) throw new AppError('评语超过当前报告的字数限制', { code: 'INVALID_ARGUMENTS' })
     const own = () => run(context, () => loadTeacherNote(studentId, reportType, first, last, context.identity.userId))
     const next_period_plan = (await own())?.next_period_plan ?? ''

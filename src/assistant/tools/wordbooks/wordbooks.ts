@@ -18,7 +18,7 @@ import { openedWordbook } from '../../../library/own/wordbook-items.ts'
 import { getPersonalWordbookItems, getPersonalWordbooks } from '../../../private_library/favourite-lists.ts'
 import { getRichRevision } from '../../../private_library/rich-documents.ts'
 import { canCorrectUserWordbookItem, takeOverCorrection } from '../../../study/reports/correction.ts'
-import { deleteBook } from '../../../sync/wordbook-removal.ts'
+import { afterArchiving, afterDeleting, deleteBook } from '../../../sync/wordbook-removal.ts'
 import { normalize } from '../keys.ts'
 import { finders } from '../names.ts'
 import { boolean, idOrName, integer, object, text } from '../schema.ts'
@@ -195,10 +195,10 @@ async function pageOfDocument(context: ToolContext, revisionId: string, count: n
 
 // Changes in place
 
-async function titleOf(context: ToolContext, wordbookId: string) {
-  const { book } = await resolveWordbook(context, wordbookId)
+async function userBook(context: ToolContext, wordbookId: string) {
+  const found = (await catalog(context)).find(({ id }) => id === wordbookId)
   // No list has those that are archived.
-  return book?.title || (await readUserWordbook(context, wordbookId, { singlePage: true, limit: 1 })).wordbook.title
+  return found ?? (await readUserWordbook(context, wordbookId, { singlePage: true, limit: 1 })).wordbook
 }
 
 export const correctWordbookItem = tool({
@@ -240,7 +240,8 @@ export const archiveWordbook = tool({
   accountData: true,
   confirmation: {
     when: ({ archived }) => archived,
-    subject: async ({ wordbookId }, context) => `归档《${await titleOf(context, wordbookId)}》`,
+    subject: async ({ wordbookId }, context) => `归档《${(await userBook(context, wordbookId)).title}》`,
+    consequence: async ({ wordbookId }, context) => afterArchiving(await userBook(context, wordbookId)),
     otherwise: '归档词书',
   },
   async work({ wordbookId, archived }, context): Promise<ToolResult> {
@@ -260,7 +261,8 @@ export const deleteWordbook = tool({
   inputSchema: object({ wordbookId: idOrName('wordbook') }, ['wordbookId']),
   accountData: true,
   confirmation: {
-    subject: ({ wordbookId }, context) => titleOf(context, wordbookId),
+    subject: async ({ wordbookId }, context) => (await userBook(context, wordbookId)).title,
+    consequence: async ({ wordbookId }, context) => afterDeleting(await userBook(context, wordbookId)),
     otherwise: '所选个人词书',
     loses: '删除词书',
   },
