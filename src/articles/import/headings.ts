@@ -53,13 +53,15 @@ const ENGLISH = /^chapter[ \t]+(\d+|[ivxlcdm]+)(?=$|[ \t.:：、—–-])(.*)$/i
 const CHINESE = /^第[ \t]*([零〇一二三四五六七八九十百千万两壹贰叁肆伍陆柒捌玖拾佰仟\d]+)[ \t]*章(?=$|[ \t:：、.．—–（(《【-])(.*)$/
 /** “Chapter 3 explains …” is a sentence. */
 const PROSE = /^(?:is|was|has|had|will|would|can|could|should|discusses|explains|describes|mentions|tells|covers)\b/i
+/** So is “Chapter 3 of the book says why.” */
+const SENTENCE = /^[a-z].*[.!?]["'”’)]*$/
 
 export function numberedHeading(line: string): Heading | null {
   const english = ENGLISH.exec(line)
   const [, numeral, rest] = english ?? CHINESE.exec(line) ?? []
   if (!numeral) return null
   const suffix = rest.trim()
-  if (english && PROSE.test(suffix)) return null
+  if (english && (PROSE.test(suffix) || SENTENCE.test(suffix))) return null
   const name = suffix.replace(/^[.:：、．—–-]+[ \t]*/, '')
   return { title: line, number: readNumeral(numeral), marked: false, named: name !== '' }
 }
