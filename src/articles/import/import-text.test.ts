@@ -27,11 +27,13 @@ test('numbers in digits, Roman letters and Chinese', () => {
 })
 
 test('chapters begin at headings; sentences about chapters are text', () => {
-  const chapters = parse(lines('Before.', 'Chapter 1: Home', 'Chapter 3 explains the plan.', 'Chapter III. Away', 'Gone.'))
+  const chapters = parse(
+    lines('Before.', 'Chapter 1: Home', 'Chapter 3 explains the plan.', 'Chapter III. Away', 'Gone.', 'Chapter 5 of the book says why.'),
+  )
   expect(chapters.map(({ id, title, content }) => [id, title, content])).toEqual([
     ['chapter-001', '前言', 'Before.'],
     ['chapter-002', 'Chapter 1: Home', 'Chapter 3 explains the plan.'],
-    ['chapter-003', 'Chapter III. Away', 'Gone.'],
+    ['chapter-003', 'Chapter III. Away', 'Gone.\nChapter 5 of the book says why.'],
   ])
   expect(parse('No headings here.\nNone.')).toEqual([])
 })
@@ -351,6 +353,11 @@ test('a title or a closing remark on one side only moves no translation', () => 
     expect(parseImport(lines('Catching a Yawn', ...english), lines(...chinese, remark)).paragraphPairs).toEqual(pairs)
     expect(parseImport(lines(...english, ...chinese, remark)).paragraphPairs).toEqual(pairs)
   }
+  for (const [name, nameZh] of [
+    ['## 原文', '## 译文'],
+    ['**English**', '**中文：**'],
+  ])
+    expect(parseImport(lines(name, ...english, '', nameZh, ...chinese))).toMatchObject({ chapters: [], paragraphPairs: pairs })
 })
 
 test('a book and its translation, chapter by chapter or one behind the other', () => {

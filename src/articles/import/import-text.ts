@@ -168,7 +168,7 @@ interface Separated extends Texts {
 
 /** A text and its translation, which stand in one, chapter by chapter. */
 function languagesOf(text: string): Separated {
-  const lines = text.split('\n')
+  const lines = text.split('\n').map(line => line.trim().replace(MARKED_LABEL, '$1'))
   const { all, counting } = findHeadings(lines)
   const sections: Section[] = [{ headings: [], body: [] }]
   let open = sections[0]
@@ -207,6 +207,8 @@ const NAME =
   '(?:英文|英语|中文|参考)?(?:原文|译文|翻译)|英文|中文|EN|ZH|English(?:\\s+(?:Original|Text))?|Chinese(?:\\s+(?:Translation|Text))?|Translation'
 /** Says only what follows: “【参考译文】”, “EN: …”. */
 const LABEL = new RegExp(`^(?:【(?:${NAME})】[:：]?|(?:${NAME})(?:[:：]|$))\\s*`, 'i')
+/** “## 译文”, “**English**”: as AI chats write it. */
+const MARKED_LABEL = new RegExp(`^(?:#{1,6}\\s+|\\*\\*)((?:${NAME})[:：]?)(?:\\*\\*)?$`, 'i')
 
 const CHINESE = '[“‘「『（(《【]*(?:\\d+(?:[.,]\\d+)*)?[\\u3400-\\u9fff]'
 /** Where a line goes over to the other language: “She came. 她来了。”, two columns, “她来了。She came.” But “mend v. 修补” is no sentence. */
