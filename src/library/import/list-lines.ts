@@ -4,8 +4,8 @@ import { chineseAt, goesOn, isBetween, isLabel, LONGEST_ENTRY, piecesOf } from '
 import { CHINESE, HAN } from './vocabulary-rows.ts'
 
 /**
- * The lines of a word list, all in the same form: English, then Chinese, without numbers, bullets and pages. What most lines have in common
- * tells how the list is written.
+ * The lines of a word list, all in the same form: English, then Chinese, without numbers, bullets and pages. Each step takes the whole list,
+ * since what most lines have in common tells how it is written.
  */
 
 export interface Line {
@@ -17,81 +17,121 @@ export interface Line {
   hasPage: boolean
 }
 
+const isMost = (lines: readonly Line[], test: (text: string) => boolean) => 2 * lines.filter(({ text }) => test(text)).length > lines.length
+const hasChinese = ({ text }: Line) => text.length < LONGEST_ENTRY && CHINESE.test(text)
+
 // Signs
 
-const WRITTEN_OUT: Record<string, string> = {
-  noun: 'n.',
-  verb: 'v.',
-  adjective: 'adj.',
-  adverb: 'adv.',
-  preposition: 'prep.',
-  conjunction: 'conj.',
-  pronoun: 'pron.',
-}
-const LONG = Object.keys(WRITTEN_OUT).join('|')
-const LONG_LABEL = new RegExp(`^(?:${LONG})$|(?<=[a-z] \\(?)(?:${LONG})(?=\\)? ?[${HAN}])`)
+/** A cell of a table that has several lines. */
+const CELL = /(?<=[\t,])"(?:[^"\t]|"")*"(?=[\t,]|\r?\n|$)/g
 /** Cards of other applications are pieces of web pages. */
 const MARKUP = /<\/?(?:[abiu]|br|div|em|font|img|li|ol|p|span|strong|sub|sup|ul)(?:\s[^<>]*)?\/?>|&nbsp;|\[sound:[^\][]*\]/gi
 
 /** A line in the usual signs: without markup and the quotes of a cell, in the letters of an English keyboard. Chinese punctuation belongs to meanings. */
-function plain(line: string): string {
-  const text = withoutRadicals(line)
+const plain = (line: string) =>
+  withoutRadicals(line)
     .replace(/[Ａ-Ｚａ-ｚ０-９．［］＊＋]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
     .replace(/^(?:["“]([^"”]+)["”]|['‘]([^'’]+)['’])/, '$1$2')
     .replace(/\*\*|`|\ufe0f|(?<=^|[\t,;])"|"(?=[\t,;]|$)/g, '')
     .replace(MARKUP, ' ')
     .replace(/\|+/g, '\t')
     .trim()
-  // A "proper noun 专有名词" is no entry of "proper".
-  return text.includes('词') ? text : text.replace(LONG_LABEL, label => WRITTEN_OUT[label])
-}
 
-/** AI chats name what each line of an entry tells: “释义：丰富的”. */
-const FIELD = /^(?:单词|英文|音标|发音|中文|(?:中文)?(?:释义|意思|含义|翻译))\s*[:：]\s*(?=\S)/
-const LABEL_FIELD = /^词性\s*[:：]\s*(?:.*?([a-z]+\.).*|(.词|形容词).*)$/
-const IN_CHINESE: Record<string, string> = {
-  名词: 'n.',
-  动词: 'v.',
-  形容词: 'adj.',
-  副词: 'adv.',
-  介词: 'prep.',
-  连词: 'conj.',
-  代词: 'pron.',
-}
-
-/** A cell of a table that has several lines. */
-const CELL = /(?<=[\t,])"(?:[^"\t]|"")*"(?=[\t,]|\r?\n|$)/g
-
-// Numbers and pages
-
-/** What stands before an entry: any sign but the hyphen of “-able”, boxes to tick, and letters as in “A. above”. */
-const BULLET =
-  /^(?:-\s+|[^\p{L}\p{N}\p{Sc}\s°.([（【「/{-]|[\u2460-\u249b]|\d\u20e3|[([（][ ivx]{0,4}[)\]）]|[A-Za-z][)）]|[A-Z][.、](?: (?=[a-z])|(?=[a-z]{3}))|\s)+/u
-const NUMBER = /^[([（【「]?\d{1,4}\s*(?:[.．、,，:：)）\]】」]|\t)\s*(?=[^\d\s])/
-/** Without a sign behind it, a number may belong to the entry: “24 hours”. In a list there is a next one. */
-const BARE_NUMBER = new RegExp(
-  `(?:(?<=^|\\t)|(?<= {2}|\\u3000{2}|[${HAN}] )(?=\\d+ [A-Za-z]))(\\d{1,4})(?:[ \\t]{1,9}(?=[^\\d\\s.,、)])|(?=[a-z]{3}))`,
-  'gm',
-)
+// Pages
 
 /** Where in a textbook an entry stands, in the first columns. */
 const PLACE = /^(?:(?:[A-Za-z]{0,7}\.? ?\d+|第\S{1,5})\t\s*)+(?=([^\t]+)\t)/
-/** The same at the end, and how important the entry is. */
+/** A page at the end, or how important the entry is. */
 const PAGE = /\s(?:[Pp]\.?\s?\d{1,3}|[★☆*]{1,5})$|[\t,;]\s{0,3}\d{1,4}$/
-/** Any such sign behind the Chinese, where most lines have one: `(12)`, `U1`, `…… 12`, `2027-01-02`. */
+/** What is a page only where most lines have one behind their Chinese: `(12)`, `U1`, `…… 12`, `2027-01-02`. */
 const LISTED_PAGE = new RegExp(
   `(?<=[${HAN})）】；。！？…])(?:\\s*[,;]\\s*|\\s+(?:[.…·]{2,}\\s*)?[([（]?|[([（])[Pp]{0,2}\\.?\\s?[LMSU]?\\d[\\d\\s/:-]*[)\\]）]?(?=\\t|$)`,
   'g',
 )
 
+function withoutPages(lines: readonly Line[]): Line[] {
+  const entries = lines.filter(hasChinese)
+  const isPaged = entries.length > 1 && isMost(entries, text => text.search(LISTED_PAGE) > 0)
+  return lines.map(line => {
+    // Before a part of speech it is the word: MP3, A4.
+    const text = line.text.replace(PLACE, (place, next: string) => (isBetween(next) ? place : ''))
+    if (!hasChinese(line)) return { ...line, text }
+    const unlisted = isPaged ? text.replace(LISTED_PAGE, '') : text
+    return { ...line, text: unlisted.replace(PAGE, ''), hasPage: unlisted !== text }
+  })
+}
+
+// Numbers
+
+/** What stands before an entry, in any order. */
+const BEFORE = new RegExp(
+  `^(?:${[
+    // Signs, but not the hyphen of “-able”, and boxes to tick
+    '[^\\p{L}\\p{N}\\p{Sc}°.([（【「/{-]|-\\s+|[([（][ ivx]{0,4}[)\\]）]',
+    // “A. above”, “②”, “(3) able”
+    '[A-Za-z][)）]|[A-Z][.、](?: (?=[a-z])|(?=[a-z]{3}))|[\\u2460-\\u249b]|\\d\\u20e3',
+    '[([（【「]?\\d{1,4}\\s*[\\t.、,，:：)）\\]】」]\\s*(?=[^\\d\\s])',
+    // What AI chats call a line: “释义：丰富的”
+    '(?:单词|英文|音标|发音|中文|(?:中文)?(?:释义|意思|含义|翻译))\\s*[:：]\\s*(?=\\S)',
+  ].join('|')})+`,
+  'u',
+)
+/** Without a sign behind it, a number may belong to the entry: “24 hours”. In a list there is a next one. */
+const BARE_NUMBER = new RegExp(
+  `(?:(?<=^|\\t)|(?<= {2}|\\u3000{2}|[${HAN}] )(?=\\d+ [A-Za-z]))(\\d{1,4})(?:[ \\t]{1,9}(?=[^\\d\\s.,、)])|(?=[a-z]{3}))`,
+  'g',
+)
+
+function withoutNumbers(lines: readonly Line[]): Line[] {
+  const numbers = new Set(lines.flatMap(({ source }) => Array.from(source.matchAll(BARE_NUMBER), ([, number]) => Number(number))))
+  const counts = (number: number) => numbers.has(number + 1) || numbers.has(number - 1)
+  return lines.map(line => {
+    // Further entries in the line keep theirs, in the usual form.
+    const text = line.text.replace(BARE_NUMBER, (written, number: string) => (counts(Number(number)) ? `${number}. ` : written))
+    return { ...line, text: text.replace(BEFORE, '') }
+  })
+}
+
+// Parts of speech
+
+const WRITTEN_OUT =
+  'n. noun 名词, v. verb 动词, adj. adjective 形容词, adv. adverb 副词, prep. preposition 介词, conj. conjunction 连词, pron. pronoun 代词'
+    .split(', ')
+    .map(names => names.split(' '))
+const [NAME, CHINESE_NAME] = [1, 2].map(language => `(?:${WRITTEN_OUT.map(names => names[language]).join('|')})`)
+/** On a line of its own, or as in “ability noun 能力”. Next to its Chinese name it is a word: “proper noun 专有名词”. */
+const LABEL_NAME = new RegExp(
+  `(?:(?<!${CHINESE_NAME}\\n)^${NAME}$|(?<=[a-z] \\(?)${NAME}(?=\\)? ?[${HAN}]))(?![^${HAN}]{0,60}[${HAN}]{0,9}${CHINESE_NAME})`,
+  'gm',
+)
+/** “词性：动词 (v.)” */
+const LABEL_FIELD = new RegExp(`^词性\\s*[:：](?:.{0,40}?([a-z]{1,6}\\.)|.{0,40}?(${CHINESE_NAME})).*`, 'gm')
+
+/** Lines with “adj.” for “adjective” and “词性：形容词”. */
+function withLabels(lines: readonly Line[]): Line[] {
+  const texts = lines.map(({ text }) => text).join('\n')
+  const labelOf = (name: string) => WRITTEN_OUT.find(names => names.includes(name))![0]
+  const labelled = texts
+    .replace(LABEL_NAME, labelOf)
+    .replace(LABEL_FIELD, (_, label?: string, name = '') => label ?? labelOf(name))
+    .split('\n')
+  return lines.map((line, i) => ({ ...line, text: labelled[i] }))
+}
+
 // Order
 
+/** What stands above a part of a list or on the edge of its page: "Unit 3 旅行", "第二课 Food", "II. 短语", "Page 12". */
+const HEADING = new RegExp(
+  `^(?:(?:starter |welcome )?(?:unit|lesson|module|chapter|part|section|list|day|week|book|text|topic|test|page)s? ?(?:\\d|(?:one|two|three|four|five|six|seven|eight|nine|ten)(?! ?[a-z]))|(?:[ivx]{1,4}|[a-z])[.、] ?[${HAN}]|第\\S{1,3}[课元章节]|[一二三四五六七八九十]、|例句?[:：])`,
+  'i',
+)
+export const isHeading = (text: string) => HEADING.test(text) && !goesOn(text)
+
 const ENDS_ENGLISH = new RegExp(`[A-Za-z][^A-Za-z${HAN}]*$`)
-const CHAPTER = /^(?:第\S{1,3}[课元章节]|[一二三四五六七八九十]、|例句?[:：])/
 /** “苹果 apple” and “n. 苹果 apple”, but no heading. */
 function beginsChinese(text: string): boolean {
   const before = text.slice(0, Math.max(0, chineseAt(text)))
-  return ENDS_ENGLISH.test(text) && CHINESE.test(text) && !CHAPTER.test(text) && (!/[A-Za-z]/.test(before) || isLabel(before))
+  return ENDS_ENGLISH.test(text) && CHINESE.test(text) && !isHeading(text) && (!/[A-Za-z]/.test(before) || isLabel(before))
 }
 
 const NEXT_NUMBER = new RegExp(`(?<=[A-Za-z.)] )\\d{1,4} (?=[${HAN}])`, 'g')
@@ -100,14 +140,10 @@ function turned(text: string): string {
   // Right at the beginning, a part of speech would be taken for a word, and the next entry's number for the end of the English.
   const line = ` ${text.replace(NEXT_NUMBER, '')}`
   const { kinds, at } = piecesOf(line)
-  const entries = Array.from(
-    kinds.matchAll(/((?:l-*)?c[^el]*)(l?)-*([ef](?:[ef-]*[ef])?)/g),
-    ({ index, 0: { length }, 1: chinese, 2: label, 3: english }) => {
-      const part = (first: number, count: number) => line.slice(at[first], at[first + count]).trim()
-      const meaning = part(index, chinese.length).replace(/[\s:：=,，—–-]+$/, '')
-      return `${part(index + length - english.length, english.length)}\t${part(index + chinese.length, label.length)} ${meaning}`
-    },
-  )
+  const entries = Array.from(kinds.matchAll(/((?:l-*)?c[^el]*)(l?)-*([ef](?:[ef-]*[ef])?)/dg), ({ indices = [] }) => {
+    const [, meaning, label, english] = indices.map(([first, end] = [0, 0]) => line.slice(at[first], at[end]).trim())
+    return `${english}\t${label} ${meaning.replace(/[\s:：=,，—–-]+$/, '')}`
+  })
   return entries.join('\t') || text
 }
 
@@ -129,12 +165,18 @@ const withForms = (entry: string) =>
     forms.match(/[A-Za-z]+/g)!.every(form => exampleLookupVariants(form).includes(word.toLowerCase())) ? `${word}\t${forms}` : written,
   )
 
-/** What stands above a part of a list or on the edge of its page: "Unit 3 旅行", "II. 短语", "Page 12". */
-const HEADING = new RegExp(
-  `^(?:(?:starter |welcome )?(?:unit|lesson|module|chapter|part|section|list|day|week|book|text|topic|test|page)s? ?(?:\\d|(?:one|two|three|four|five|six|seven|eight|nine|ten)(?! ?[a-z]))|(?:[ivx]{1,4}|[a-z])[.、] ?[${HAN}])`,
-  'i',
-)
-export const isHeading = (text: string) => HEADING.test(text) && !goesOn(text)
+/** Entries with the English first, then what belongs to its meaning. */
+function englishFirst(lines: readonly Line[]): Line[] {
+  const entries = lines.filter(line => hasChinese(line) && /[A-Za-z]/.test(line.text))
+  const isChineseFirst = isMost(entries, beginsChinese)
+  return lines.map(line => {
+    if (!hasChinese(line)) return line
+    const text = isChineseFirst && beginsChinese(line.text) ? turned(line.text) : line.text
+    return { ...line, text: withForms(labelBehind(text)) }
+  })
+}
+
+// Headwords and meanings on lines of their own
 
 /** Above a whole list. Taken for the first meaning, it would give each word its neighbour's. */
 const TITLE = /[:：]$|单词|词汇|词组|短语|第.{1,3}[课元]|册/
@@ -145,6 +187,14 @@ function kindOf({ text }: Line): string {
   return CHINESE.test(text) ? 'c' : '-'
 }
 
+/** A headword and what stands on another line: its meaning, or how it sounds. */
+export const together = (headword: Line, other: Line): Line => ({
+  lineNumber: headword.lineNumber,
+  text: `${headword.text}\t${other.text}`,
+  source: `${headword.source} ${other.source}`,
+  hasPage: other.hasPage,
+})
+
 /**
  * Joins headwords with their meanings where each has a line of its own and the meaning comes first, or where one column was copied after the
  * other. A headword above its meaning stays as it is, since more may follow there.
@@ -153,26 +203,22 @@ function joined(lines: readonly Line[]): Line[] {
   const kinds = lines.map((line, i) => (i === 0 && TITLE.test(line.text) ? '-' : kindOf(line))).join('')
   const alone = kinds.replaceAll('-', '')
   const isChineseFirst = /^c+e.*ce+$/.test(alone) && 2 * alone.length > kinds.length
-  const meanings = new Map<number, number>()
+  const entries: (Line | null)[] = [...lines]
   for (const { 0: run, index } of kinds.matchAll(isChineseFirst ? /c+e+/g : /e{3,}c{3,}/g)) {
     const count = run.replaceAll('c', '').length
-    const first = index + run.indexOf('e')
-    const distance = isChineseFirst ? -count : count
+    const first = index + run.length - 2 * count
     // There may be a heading above the meanings, but none of them may be missing.
-    if (isChineseFirst ? 2 * count > run.length : 2 * count !== run.length) continue
-    for (let at = first; at < first + count; at += 1) meanings.set(at, at + distance)
+    if (isChineseFirst ? first < index : first !== index) continue
+    for (let at = first; at < first + count; at += 1) {
+      const [headword, meaning] = isChineseFirst ? [at + count, at] : [at, at + count]
+      entries[headword] = together(lines[headword], lines[meaning])
+      entries[meaning] = null
+    }
   }
-  const taken = new Set(meanings.values())
-  return lines.flatMap((line, at) => {
-    const meaning = lines[meanings.get(at) ?? -1]
-    if (!meaning) return taken.has(at) ? [] : line
-    return { ...line, text: `${line.text}\t${meaning.text}`, source: `${line.source} ${meaning.source}` }
-  })
+  return entries.filter(line => line !== null)
 }
 
 // All together
-
-const isMost = (lines: readonly string[], test: (line: string) => boolean) => 2 * lines.filter(test).length > lines.length
 
 /** The lines that hold letters: what holds none, as a page number or a ruled line, can't be lost. */
 export function linesOf(value: string): { lines: Line[]; count: number } {
@@ -180,35 +226,11 @@ export function linesOf(value: string): { lines: Line[]; count: number } {
     .replace(/^\ufeff/, '')
     .replace(CELL, cell => cell.replace(/\s*\n\s*/g, '；'))
     .split(/\r?\n/)
-  const given = all.flatMap((line, i) => {
-    const source = line.trim()
-    return /\p{L}/u.test(source) ? { text: plain(source), lineNumber: i + 1, source } : []
-  })
-
-  // How the list is written
-  const entries = given.flatMap(({ text }) => (text.length < LONGEST_ENTRY && CHINESE.test(text) ? text : []))
-  const isPaged = entries.length > 1 && isMost(entries, text => text.search(LISTED_PAGE) > 0)
-  const isChineseFirst = isMost(
-    entries.filter(text => /[A-Za-z]/.test(text)),
-    text => beginsChinese(text.replace(NUMBER, '')),
-  )
-  const numbers = new Set(Array.from(value.matchAll(BARE_NUMBER), ([, number]) => Number(number)))
-  const counts = (number: number) => numbers.has(number + 1) || numbers.has(number - 1)
-
-  const lines = given.map((line): Line => {
-    const isEntry = line.text.length < LONGEST_ENTRY && CHINESE.test(line.text)
-    // Before a part of speech it is the word: MP3, A4.
-    const placed = line.text.replace(PLACE, (place, next: string) => (isBetween(next) ? place : ''))
-    const unpaged = isEntry && isPaged ? placed.replace(LISTED_PAGE, '') : placed
-    const bare = (isEntry ? unpaged.replace(PAGE, '') : unpaged)
-      .replace(BARE_NUMBER, (written, number: string) => (counts(Number(number)) ? `${number}. ` : written))
-      .replace(BULLET, '')
-      .replace(NUMBER, '')
-      .replace(BULLET, '')
-      .replace(FIELD, '')
-      .replace(LABEL_FIELD, (field, label?: string, name = '') => label ?? IN_CHINESE[name] ?? field)
-    const ordered = isChineseFirst && isEntry && beginsChinese(bare) ? turned(bare) : bare
-    return { ...line, text: isEntry ? withForms(labelBehind(ordered)) : ordered, hasPage: unpaged !== placed }
-  })
-  return { lines: joined(lines), count: all.length }
+  const given = all.map((line, i) => ({ text: plain(line.trim()), lineNumber: i + 1, source: line.trim(), hasPage: false }))
+  // Pages go first: between two columns, one looks like the number of the next entry.
+  const bare = withoutNumbers(withoutPages(given))
+  // Lines without letters may have had a number, but would part headwords from their meanings.
+  const labelled = withLabels(bare.filter(({ text }) => /\p{L}/u.test(text)))
+  // Which language comes first, only whole entries tell: lines are joined last.
+  return { lines: joined(englishFirst(labelled)), count: all.length }
 }

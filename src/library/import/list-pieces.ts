@@ -1,7 +1,12 @@
 import { PART_OF_SPEECH } from '../../engine/rare-meanings.ts'
 import { CHINESE, HAN, MAX_MEANING } from './vocabulary-rows.ts'
 
-/** What an entry of a word list is made of: “abandon [əˈbændən] v. 放弃” is English, its sound, a part of speech and Chinese. */
+/**
+ * What an entry of a word list is made of: “abandon [əˈbændən] v. 放弃” is English, its sound, a part of speech and Chinese. Each kind of
+ * piece has a letter, so that patterns can tell how an entry is built: `e` English, `c` Chinese, `l` a part of speech, `f` another form or
+ * spelling as in “(began, begun)” and “= bike”, `n` a number, `t` a tab, and `-` any other sign.
+ */
+type Kind = 'e' | 'c' | 'l' | 'f' | 'n' | 't' | '-'
 
 /** Chinese words that begin with letters, and what is counted: 1990年代, 12个. */
 const LETTER_WORD = '(?:AA制|B超|IC卡|IP[地电]|K歌|SIM卡|T恤|U盘|X光|X射线|\\d+(?:世纪|年(?!级)|[月天个岁]|小时|分钟))'
@@ -69,7 +74,7 @@ export function goesOn(line: string): boolean {
 // Pieces
 
 /** A bracket is what it holds. */
-function kindOfBracket(bracket: string, text: string, at: number): string {
+function kindOfBracket(bracket: string, text: string, at: number): Kind {
   const inside = bracket.slice(1, -1).trim()
   if (/^\d+$/.test(inside)) return 'n'
   if (/^[英美]式?$/.test(inside)) return 'f'
@@ -80,7 +85,7 @@ function kindOfBracket(bracket: string, text: string, at: number): string {
 }
 
 /** Letters right before Chinese end the English, unless that has them already: VIP客户 is a VIP, T恤 a T-shirt or t-shirt, MP3播放器 an mp3. */
-function kindOfLetters(letters: string, text: string, at: number): string {
+function kindOfLetters(letters: string, text: string, at: number): Kind {
   const other = letters.toLowerCase() + (letters.length > 1 ? '\\b' : '-')
   return /[A-Z\d]/.test(letters) && new RegExp(`\\b(?:${letters}|${other})`).test(text.slice(0, at)) ? 'c' : 'e'
 }
@@ -89,7 +94,7 @@ function kindOfLetters(letters: string, text: string, at: number): string {
 const GRAMMAR = '(?:动词|动名词|名词|形容词|副词|代词|比较级|最高级|不定式|从句|宾语|过去分词|现在分词|原形)[^\\s,，]*(?=[\\s,，])'
 
 /** Each is tried where the piece before it ends. */
-const PIECES: readonly (readonly [kind: string | typeof kindOfLetters, pattern: RegExp])[] = [
+const PIECES: readonly (readonly [kind: Kind | typeof kindOfLetters, pattern: RegExp])[] = [
   ['t', /[^\S\t]*\t\s*/y],
   ['-', /\s+/y],
   [kindOfBracket, /\([^()]*\)|（[^（）]*）|\[[^\][]*\]|【[^【】]*】|[{<〔〈《「][^{}<>〔〕〈〉《》「」]*[}>〕〉》」]/y],
@@ -106,7 +111,7 @@ const PIECES: readonly (readonly [kind: string | typeof kindOfLetters, pattern: 
   ['e', /[\p{Script=Latin}\p{M}\d]+(?:['’.-][\p{Script=Latin}\p{M}\d]+)*(?:\.(?!\.)|['’]|\+\+|_+(?=\s))?|(?<=[\w.)）])[!?]+/uy],
 ]
 
-function pieceAt(text: string, at: number): readonly [kind: string, end: number] {
+function pieceAt(text: string, at: number): readonly [kind: Kind, end: number] {
   for (const [kind, pattern] of PIECES) {
     pattern.lastIndex = at
     const [piece] = pattern.exec(text) ?? []
@@ -115,10 +120,7 @@ function pieceAt(text: string, at: number): readonly [kind: string, end: number]
   return ['-', at + 1]
 }
 
-/**
- * The pieces of a text: a letter for the kind of each, and where each begins and the last one ends. `e` is English, `c` Chinese, `l` a part
- * of speech, `f` another form or spelling as in “(began, begun)” and “= bike”, `n` a number, `t` a tab, and `-` any other sign.
- */
+/** The pieces of a text: the kind of each, and where each begins and the last one ends. */
 export function piecesOf(text: string): { kinds: string; at: readonly number[] } {
   const at = [0]
   let kinds = ''

@@ -289,6 +289,15 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ],
     ['play the piano 弹钢琴\nplay the pipa 弹琵琶', ['play the piano', '弹钢琴'], ['play the pipa', '弹琵琶']],
     ['give up 放弃\nprep 准备', ['give up', '放弃'], ['prep', '准备']],
+    // A part of speech that is written out, and the words for them
+    [
+      'apple\n苹果\nnoun\n名词\nverb\n[vɜːb]\nn. 动词\nabandon\nverb\n放弃\nnoun\n放任',
+      ['apple', '苹果'],
+      ['noun', '名词'],
+      ['verb', 'n. 动词'],
+      ['abandon', 'v. 放弃；n. 放任'],
+    ],
+    ['去\ngo\n动词\nverb\n艺术\nart', ['go', '去'], ['verb', '动词'], ['art', '艺术']],
     // An AI chat's answer
     [
       '1. **Abundant** /əˈbʌndənt/\n   - 词性：形容词\n   - **释义：** 丰富的\n2. **Adhere**\n   - 词性：动词 (v.)\n   - 中文意思：坚持',

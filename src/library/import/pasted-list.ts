@@ -1,5 +1,5 @@
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
-import { isHeading, type Line, linesOf } from './list-lines.ts'
+import { isHeading, type Line, linesOf, together } from './list-lines.ts'
 import { chineseAt, goesOn, isBetween, isLabel, LONGEST_ENTRY, piecesOf, withoutSounds } from './list-pieces.ts'
 import {
   CHINESE,
@@ -169,9 +169,9 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
 
   for (const [i, line] of lines.entries()) {
     if (isTooMuch()) break
-    const { text, source } = line
+    const { text } = line
     const first = headword
-    const whole = first && { ...line, lineNumber: first.lineNumber, text: `${first.text}\t${text}`, source: `${first.source} ${source}` }
+    const whole = first && together(first, line)
     headword = null
     if (whole && isBetween(text)) headword = whole
     else if (whole && (goesOn(text) || chineseAt(text) === 0)) take(whole)
