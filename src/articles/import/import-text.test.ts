@@ -353,6 +353,16 @@ test('a title or a closing remark on one side only moves no translation', () => 
     expect(parseImport(lines('Catching a Yawn', ...english), lines(...chinese, remark)).paragraphPairs).toEqual(pairs)
     expect(parseImport(lines(...english, ...chinese, remark)).paragraphPairs).toEqual(pairs)
   }
+  // Nor does what a teacher says of each paragraph.
+  const taught = pairs.flatMap(({ en, zh }) => [
+    `原文：${en}`,
+    `译文：${zh}`,
+    '讲解：这句话的主干很简单，注意时态。',
+    '【语法点】一般现在时。',
+  ])
+  expect(parseImport(lines(...taught)).paragraphPairs).toEqual(pairs)
+  expect(parseImport(lines('Hi!', english[1]), lines('嗨，好久不见，最近过得怎么样？', chinese[1])).paragraphPairs).toHaveLength(2)
+  expect(parseImport('"Why?" he asked. / "为什么？"他问。').paragraphPairs).toEqual([{ en: '"Why?" he asked.', zh: '"为什么？"他问。' }])
   for (const [name, nameZh] of [
     ['## 原文', '## 译文'],
     ['**English**', '**中文：**'],

@@ -210,7 +210,7 @@ const LABEL = new RegExp(`^(?:【(?:${NAME})】[:：]?|(?:${NAME})(?:[:：]|$))\
 /** “## 译文”, “**English**”: as AI chats write it. */
 const MARKED_LABEL = new RegExp(`^(?:#{1,6}\\s+|\\*\\*)((?:${NAME})[:：]?)(?:\\*\\*)?$`, 'i')
 
-const CHINESE = '[“‘「『（(《【]*(?:\\d+(?:[.,]\\d+)*)?[\\u3400-\\u9fff]'
+const CHINESE = '(?:(?<=[\\s|｜/／])["\'])?[“‘「『（(《【]*(?:\\d+(?:[.,]\\d+)*)?[\\u3400-\\u9fff]'
 /** Where a line goes over to the other language: “She came. 她来了。”, two columns, “她来了。She came.” But “mend v. 修补” is no sentence. */
 const CHANGE = new RegExp(
   [

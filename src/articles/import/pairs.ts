@@ -21,8 +21,12 @@ const isUndecided = (text: string) =>
   /[A-Za-z]{2}/.test(text) &&
   (/[\u3400-\u9fff][）)]?$/.test(text) || (detectLanguage(text) === 'zh' && /[A-Za-z][^\u3400-\u9fff]{20,200}[a-z][.!?]/.test(text)))
 
+const NOTE = '(?:讲解|解析|分析|点评|评语|语法点?|词汇|短语|句型|生词|笔记|注释|答案|考点)'
+/** What a teacher says of a text translates nothing: “【语法点】…”, “讲解：…”. */
+const COMMENT = new RegExp(`^(?:【[^】]{0,4}${NOTE}[^】]{0,4}】|${NOTE}[:：])`)
+
 export const numbered = (texts: readonly string[]): Paragraph[] =>
-  texts.map((text, at) => ({ text, at, language: isUndecided(text) ? 'und' : detectLanguage(text) }))
+  texts.map((text, at) => ({ text, at, language: isUndecided(text) || COMMENT.test(text) ? 'und' : detectLanguage(text) }))
 
 /** How much paragraphs say: a Chinese sign is worth about three letters. */
 export const sizeOf = (paragraphs: readonly Paragraph[]) =>
@@ -151,7 +155,10 @@ const linesOf = (text: string) => text.split('\n').flatMap(line => line.trim() |
 function areOneByOne(en: readonly Paragraph[], zh: readonly Paragraph[]): boolean {
   if (en.length !== zh.length) return false
   const fit = en.reduce((sum, one, i) => sum + closeness(weightOf([one]), weightOf([zh[i]])), 0)
-  return fit >= 0.7 * en.length || fit >= 0.7 * matchParagraphs(en, zh).reduce((sum, match) => sum + match.fit, 0)
+  if (fit >= 0.7 * en.length) return true
+  const matches = matchParagraphs(en, zh)
+  const isInOrder = matches.every(match => match.en.length === match.zh.length && en.indexOf(match.en[0]) === zh.indexOf(match.zh[0]))
+  return isInOrder || fit >= 0.7 * matches.reduce((sum, match) => sum + match.fit, 0)
 }
 
 /** The paragraphs of a text with those of its translation. Those that are known as pairs stay together as long as nobody changes them. */
