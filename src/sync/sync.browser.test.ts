@@ -21,7 +21,7 @@ import { workOn } from '../engine/day-work.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { addStudyDays, nextNaturalDay } from '../engine/study-day.ts'
 import type { LearningEvent, StudyItem } from '../engine/types.ts'
-import { clearActiveUserWordbookStudy, setBooks, setStudyItems } from '../learning/current-book.ts'
+import { clearActiveUserWordbookStudy, setBooks, setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { setProgress } from '../learning/progress.ts'
@@ -468,6 +468,7 @@ it('tells what the day has asked for, and takes over only what somebody has plan
   const task = { ...learningTask, book_id: 'id-cet4', daily_new_words: 12, start_date: day, due_date: day }
   state.ui.learningTask = { ...task, teacher: null, takenUp: day }
   setStudyItems(sampleBook(40))
+  setLibraryStatus('ready')
   expect(rowToSend(day)).toMatchObject({ target_new: 30, asked_new: 12 })
   // Of a teacher's word book, whatever was learnt in others.
   Object.assign(state.library, { activeUserWordbookId: 'own', activeUserOwnerId: learningStoreOwnerId() })
@@ -477,6 +478,10 @@ it('tells what the day has asked for, and takes over only what somebody has plan
   setProgress('id:elsewhere', normalizeProgress({ contentId: 'elsewhere', contentType: 'word', firstStudied: Date.now() }))
   expect(rowToSend(day)).toMatchObject({ new_words: 1, asked_new: 11 })
   clearActiveUserWordbookStudy()
+  // The teacher has deleted it, and the next book isn't here yet.
+  setLibraryStatus('loading')
+  expect(rowToSend(day).asked_new).toBe(11)
+  setLibraryStatus('ready')
   const row = { user_id: '', study_date: day, target_new: 30, client_state_updated_at: iso(Date.now() + 1000) }
   mergeRemoteDaily([{ ...row, planned_at: null }])
   expect(todayTarget()).toBe(12)

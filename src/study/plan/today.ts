@@ -11,7 +11,7 @@ import { clockAfter, studyDaySpan } from '../../engine/study-day.ts'
 import type { StudyDay } from '../../engine/types.ts'
 import { activeUserWordbookAssignment } from '../../learning/assignment.ts'
 import { currentBookCompletionMetrics } from '../../learning/counts.ts'
-import { currentBookCode, hasActiveUserWordbookStudy, WORDS } from '../../learning/current-book.ts'
+import { currentBookCode, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../../learning/current-book.ts'
 import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
 import { dayItems } from '../../learning/day-items.ts'
 import { allDueProgressEntries } from '../../learning/lists.ts'
@@ -104,7 +104,8 @@ export function plannedTarget(day: StudyDay = currentStudyDay()): number {
 
 /** Before the present day is told to the backend: reports hold what was learnt against what the book in study asks, and others have brought. */
 export function noteAsked(record: DailyActivityRecord) {
-  if (WORDS.length === 0) return
+  // While another book is on its way, the words are still those of the last one.
+  if (libraryStatus !== 'ready' || WORDS.length === 0) return
   const today = newToday()
   record.asked = record.newLearned + record.newPhrases - today.length + todaysChoice(today).length
 }
