@@ -570,10 +570,8 @@ test.concurrent('an administrator', async () => {
         [['admin_accounts', { action: 'assign_student', userId: student.id }]],
         [['admin_accounts', { action: 'assign_student', userId: student.id, teacherId: teacher.id }]],
       ],
-      sheets: [
-        { asks: /小雨.*负责教师/, answer: '确认' },
-        { asks: /小雨.*林老师/, answer: '确认' },
-      ],
+      // Without a teacher there is nothing to agree to.
+      sheets: [{ asks: /小雨.*林老师/, answer: '确认' }],
       async holds() {
         expect(await rows(`teacher_student_assignments?student_id=eq.${student.id}&select=teacher_id`)).toEqual([
           { teacher_id: teacher.id },

@@ -318,6 +318,9 @@ it('reports a word, and tells the learner what became of it', async () => {
   // The answer stays until there is another one.
   const { note, ...unanswered } = answer
   expect(await done(processFeedback, unanswered)).toMatchObject({ verified: true, status: 'resolved' })
+  expect(await processFeedback.execute({ ...answer, note: '谢谢' }, newCall())).toMatchObject({
+    details: { name: expect.stringMatching(/并回复：谢谢\n取代原来的回复：已补上$/) },
+  })
   assistantOf(ann)
   expect((await done(listFeedback, {})).modelResult).toMatchObject({ items: [{ status: 'resolved', reply: '已补上' }] })
   expect(await listFeedback.execute({ admin: true }, newCall())).toMatchObject({ error: { code: 'ROLE_DENIED' } })

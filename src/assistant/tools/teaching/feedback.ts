@@ -94,7 +94,10 @@ export const processFeedback = tool({
   confirmation: {
     async subject({ status, note, ...whose }, context) {
       const report = await reportOf(context, whose)
-      const answer = note?.trim() ? `，并回复：${note}` : note !== undefined && report.admin_note ? '，并删去回复' : ''
+      const said = note?.trim() ?? ''
+      const before = note === undefined || said === report.admin_note?.trim() ? '' : report.admin_note
+      const lost = before && (said ? `\n取代原来的回复：${before}` : `，并删去回复：${before}`)
+      const answer = (said && `，并回复：${note}`) + (lost || '')
       const author = nameOf(await accounts(context, 'all'), report.user_id)
       return `${author}对“${report.word_text}”的反馈改为${feedbackStatusMeta(status).label}${answer}`
     },
