@@ -130,8 +130,8 @@ export const isHeading = (text: string) => HEADING.test(text) && !goesOn(text)
 const ENDS_ENGLISH = new RegExp(`[A-Za-z][^A-Za-z${HAN}]*$`)
 /** “苹果 apple” and “n. 苹果 apple”, but no heading. */
 function beginsChinese(text: string): boolean {
-  const before = text.slice(0, Math.max(0, chineseAt(text)))
-  return ENDS_ENGLISH.test(text) && CHINESE.test(text) && !isHeading(text) && (!/[A-Za-z]/.test(before) || isLabel(before))
+  const before = text.slice(0, chineseAt(text))
+  return ENDS_ENGLISH.test(text) && !isHeading(text) && (!/[A-Za-z]/.test(before) || isLabel(before))
 }
 
 const NEXT_NUMBER = new RegExp(`(?<=[A-Za-z.)] )\\d{1,4} (?=[${HAN}])`, 'g')
