@@ -272,6 +272,12 @@ it('appends to a note once, whatever the line does, and never over a newer text'
       text: '新',
     })
   }
+  // Who has something written down hasn't said that the rest is to go.
+  const { version: newest } = await done(getNote, { targetKey: 'apple' })
+  const more = { targetKey: 'apple', text: '酸的', version: newest }
+  expect(await saveNote.execute(more, newCall({ said: ['apple 的笔记写：酸的'] }))).toMatchObject({
+    details: { name: '“apple”的笔记改为：酸的\n取代原来的：新' },
+  })
 })
 
 it('keeps favourites and their books, and deletes a book only after a yes', async () => {

@@ -1,6 +1,7 @@
 import { AppError } from '../../../cloud/errors.ts'
 import { getWordNote, LONGEST_NOTE, listWordNotes, noteLength, saveWordNote, type WordNoteResult } from '../../../private_library/notes.ts'
 import { flush } from '../../../private_library/outbox.ts'
+import { isDictated } from '../dictated.ts'
 import { type NamedItem, namedItem } from '../items.ts'
 import { stableId } from '../keys.ts'
 import { get, put, recordKey } from '../records.ts'
@@ -145,6 +146,7 @@ function planned(fingerprint: string, target: NamedItem, before: WordNoteResult,
   return { fingerprint, target, baseVersion, baseText, nextText }
 }
 
+const REPLACES = /改|换|替|重写|replace|change/i
 const noteVersion: Schema<string | null> = { type: ['string', 'null'] }
 
 export const saveNote = tool({
@@ -168,10 +170,15 @@ export const saveNote = tool({
   // What stood there is lost.
   confirmation: {
     when: ({ mode, version }) => mode !== 'append' && Boolean(version),
-    texts: ({ text }) => [text],
     async subject({ targetKey, query, contentType, text }, context) {
-      const word = await wordOf(context, await noteTarget(context, { contentType, targetKey: targetKey || query }))
-      return `${word}的笔记${text.trim() ? `改为：${text}` : '清空'}`
+      const target = await noteTarget(context, { contentType, targetKey: targetKey || query })
+      const { remote, ...note } = await run(context, () => getWordNote(target, { cacheFirst: true }))
+      const before = ((note.conflict && remote) || note).text.trim()
+      const goes = !text.includes(before)
+      // Who only has something written down hasn't said that the rest is to go.
+      if (isDictated([text], context.said) && (!goes || context.said.some(said => said.includes(text.trim()) && REPLACES.test(said))))
+        return null
+      return `${await wordOf(context, target)}的笔记${text.trim() ? `改为：${text}` : '清空'}${goes ? `\n取代原来的：${before}` : ''}`
     },
     otherwise: '替换笔记',
   },
