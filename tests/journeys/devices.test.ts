@@ -55,7 +55,13 @@ async function simulate(seed: number) {
       if (chance(0.2)) await device.call('changeSetting')
       if (chance(0.05)) await resetHistory(account)
       await device.release()
-      await device.exchange(pick(['refresh', 'flush', 'refresh'] as const))
+      const exchange = device.exchange(pick(['refresh', 'flush', 'refresh'] as const))
+      if (chance(0.1)) {
+        // The page is closed in the middle of it.
+        exchange.catch(() => {})
+        await device.page.waitForTimeout(random() * 200)
+        await device.reopen(time, step)
+      } else await exchange
     }
   }
 
