@@ -22,7 +22,7 @@ export const clockAfter = (previous: number, now = Date.now()) => Math.max(now, 
  * devices: chance keeps the states apart that two of them make.
  */
 export const stateClockAfter = (previous: number, now = Date.now()) =>
-  now > previous ? now : previous + 1 + Math.floor(Math.random() * 1000)
+  now > previous ? now : previous + 1 + Math.floor(Math.random() * 1e6)
 
 /** How many milliseconds the learners' clocks are ahead of this machine's at a moment. */
 let ahead = (_: number) => 0
