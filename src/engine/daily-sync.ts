@@ -258,9 +258,9 @@ export function prepareBatch<Snapshot extends object>(
 }
 
 /** The batch won't be sent, or counted for nothing: what it holds is growth again. */
-export function takeBack(sync: DailySyncState): void {
-  if (!sync.batch) return
-  const { delta, bookDelta } = sync.batch
+export function takeBack(record: DailyActivityRecord, { id, delta, bookDelta }: DailyIncrementBatch): void {
+  const sync = record.syncV1
+  if (sync?.batch?.id !== id) return
   for (const [counter] of COUNTERS) sync.delta[counter] = (sync.delta[counter] ?? 0) + (delta[counter] ?? 0)
   for (const [book, time] of Object.entries(bookDelta)) {
     const own = (sync.bookDelta[book] ??= { studySeconds: 0, phraseStudySeconds: 0 })

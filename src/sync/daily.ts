@@ -27,6 +27,7 @@ import { dailyRecord, readDailyRecord } from '../learning/daily-record.ts'
 import { progressRecords } from '../learning/roster.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { keepGoneItems, noteAsked, reconcileDailyRecord } from '../study/plan/today.ts'
+import { isHistoryRewritten } from './outbox.ts'
 import type { SyncRun } from './run.ts'
 
 /** The account's days as the backend had them last, for the statistics. */
@@ -160,12 +161,15 @@ export async function syncDailyIncrement(
     await persistDailySyncState(ownerId, day)
   } catch (error) {
     // Another page may send the same answers next, under an id of its own.
-    const { syncV1: sync } = dailyRecord(day)
-    if (!underWay && sync?.batch?.id === batch.id) takeBack(sync)
+    if (!underWay) takeBack(dailyRecord(day), batch)
     throw error
   }
   if (!isCurrent()) return undefined
-  const answer = await submit(batch)
+  const answer = await submit(batch).catch(error => {
+    // Not counted, and never will be: another page may have taken the new history already, and this one made the batch with the old.
+    if (isHistoryRewritten(error) && isCurrent()) takeBack(dailyRecord(day), batch)
+    throw error
+  })
   if (!answer) return false
   if (!isCurrent() || !acknowledge(dailyRecord(day), batch, answer)) return undefined
   await persistDailySyncState(ownerId, day)

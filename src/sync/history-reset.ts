@@ -132,8 +132,7 @@ async function confirmDays(run: SyncRun) {
       acknowledgeBatch(dailyRecord(day), batch, answer)
     } catch (error) {
       if (!isHistoryRewritten(error) && !isDataRefusal(error)) throw error
-      const sync = dailyRecord(day).syncV1!
-      if (sync.batch?.id === batch.id) takeBack(sync)
+      takeBack(dailyRecord(day), batch)
     }
   }
 }

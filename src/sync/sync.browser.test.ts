@@ -571,6 +571,19 @@ it('counts once what it could not store as being sent, and another page has sent
 })
 
 describe('after the backend has rewritten the history', () => {
+  it('sends what another page had on its way with the old one', async () => {
+    const account = await makeAccount()
+    await signIn(account)
+    await answer(words[0])
+    const day = currentStudyDay()
+    prepareBatch(dailyRecord(), { day, snapshot: rowToSend(day) }, () => 'old')
+    const reset_at = iso(Date.now())
+    await ask('service', '/rest/v1/learning_history_resets', { body: { user_id: account.id, reset_at } })
+    state.ui.learningHistoryResetAt = Date.parse(reset_at)
+    for (let tries = 0; tries < 2; tries++) await flushCloudSync()
+    expect([await today(account), syncStatusLabel()]).toEqual([[1], expect.stringMatching('已同步')])
+  })
+
   it('keeps unsent answers, study time and marks, and counts each once', async () => {
     const account = await makeAccount()
     await signIn(account)
