@@ -74,3 +74,13 @@ export function checkLink(entry: ImportEntry) {
 
 export const linkOf = ({ asFound, candidates, choice }: ImportEntry): VocabularyMatchCandidate | undefined =>
   asFound ? candidates[choice] : undefined
+
+/** Chinese signs that tell what a meaning is about; `private.signs_of` knows the same. */
+const TELLING = /(?![的地得了使人在不一上下以为者物事某被把和与或中])[\u4e00-\u9fff]/g
+
+/** Whether its meaning has nothing in common with that of the linked word: it may be another line's, or the entry another word. */
+export function isDoubtful(entry: ImportEntry): boolean {
+  const official = linkOf(entry)?.meaningZh ?? ''
+  const signs = entry.meaningZh.match(TELLING)
+  return signs !== null && official.search(TELLING) >= 0 && !signs.some(sign => official.includes(sign))
+}

@@ -7,7 +7,7 @@ import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engin
 import { isLemma, renameCompleteEntry } from '../own/corrected-entry.ts'
 import { changeCompleteField, changeCompleteList, completePreviewEditorMarkup } from '../own/entry-editor.ts'
 import { wordbookDraft } from './import-draft.ts'
-import { checkLink, type ImportEntry, linkOf, takeCompleteEntry } from './import-entry.ts'
+import { checkLink, type ImportEntry, isDoubtful, linkOf, takeCompleteEntry } from './import-entry.ts'
 import { drawRows, footMarkup, openImportSheet, placeOf } from './import-sheet.ts'
 import { meaningInOneLine } from './pasted-list.ts'
 import { lexicalTypeOf, MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
@@ -95,7 +95,24 @@ export function pointAtEntry(form: HTMLFormElement, at: number) {
 
 function showCount(form: Element) {
   const matched = items().filter(linkOf).length
-  form.querySelector('.note')!.textContent = `${items().length} 个词条 · ${matched} 个已匹配`
+  const doubtful = items().filter(isDoubtful).length
+  put(
+    form.querySelector('.note')!,
+    html`<span>${items().length} 个词条 · ${matched} 个已匹配</span>
+      ${doubtful > 0 && html`<button class="button text compact" type="button" data-action="show-doubtful-entry">${doubtful} 个释义待核对</button>`}`,
+  )
+}
+
+/** The next entry whose meaning may be another word's. */
+function showDoubtful(button: HTMLElement) {
+  const form = button.closest('form')!
+  const rows = [...form.querySelectorAll('ol > li')]
+  const after = rows.findIndex(row => row.matches('.shown'))
+  const next = items().findIndex((entry, at) => at > after && isDoubtful(entry))
+  const at = next < 0 ? items().findIndex(isDoubtful) : next
+  rows[after]?.classList.remove('shown')
+  rows[at]?.classList.add('shown')
+  pointAtEntry(form, at)
 }
 
 function entryMarkup(entry: ImportEntry, at: number): Markup {
@@ -124,7 +141,8 @@ function entryMarkup(entry: ImportEntry, at: number): Markup {
 function resultMarkup(entry: ImportEntry): Markup {
   const link = linkOf(entry)
   const target = link ? link.displayText || '官方词条' : '未匹配'
-  return html`官方目标：<b>${target}</b>；用户释义：<b>${entry.meaningZh || '暂无释义'}</b>`
+  return html`官方目标：<b>${target}</b>；用户释义：<b>${entry.meaningZh || '暂无释义'}</b>
+    ${isDoubtful(entry) && html`<em>与官方释义“${meaningInOneLine(link!.meaningZh)}”不同，请核对</em>`}`
 }
 
 // Corrections. The draft has them at once.
@@ -209,6 +227,7 @@ function changeList(button: HTMLElement) {
 export const previewCommands: Command[] = [
   { on: '[data-action="delete-user-wordbook-preview"]', run: deleteEntry },
   { on: '[data-action="change-complete-preview-list"]', run: changeList },
+  { on: '[data-action="show-doubtful-entry"]', run: showDoubtful },
 ]
 export const previewInputs: Command[] = [
   {

@@ -59,7 +59,7 @@ async function write(selector: string, text: string, { left = false } = {}) {
 const notice = () => document.getElementById('toast')?.textContent
 const status = () => document.querySelector('.import .status')?.textContent
 
-test('a link belongs to the word for which it was found', async () => {
+test('a link belongs to the word for which it was found, and a meaning that has nothing in common with it is to be checked', async () => {
   const found = { matched_word_id: 'w1', matched_phrase_id: null, matched_display: 'glimpse', official_meaning_zh: 'v. 瞥见' }
   const match = { ...found, match_status: 'inflection' as const, match_confidence: 0.9 }
   vi.mocked(previewUserVocabularyMatches).mockResolvedValue([
@@ -77,8 +77,12 @@ test('a link belongs to the word for which it was found', async () => {
   expect([shown(), linkOf(wordbookDraft()!.items[0])]).toEqual(['保留为用户词条 · 暂无详细资料', undefined])
   await write(english, ' Glimpsed')
   expect([shown(), linkOf(wordbookDraft()!.items[0])?.targetId]).toEqual(['glimpse · 词形匹配', 'w1'])
+  const doubt = () => document.querySelector('[data-action="show-doubtful-entry"]')?.textContent
+  expect(doubt()).toBeUndefined()
+  await write('[data-user-wordbook-meaning]', 'v. 使了解的')
+  expect(doubt()).toBe('1 个释义待核对')
   await write(english, 'catch a glimpse')
-  expect(wordbookDraft()!.items[0].lexicalType).toBe('phrase')
+  expect([wordbookDraft()!.items[0].lexicalType, doubt()]).toEqual(['phrase', undefined])
 })
 
 test('lines that could not be read stay above the others until they are mended or dismissed', async () => {
