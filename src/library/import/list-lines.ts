@@ -15,6 +15,8 @@ export interface Line {
   source: string
   /** A page stood behind its entry, as in most lines. */
   hasPage: boolean
+  /** A headword or a meaning, and nobody knows of which line: next to another one, it would become a wrong entry. */
+  isLost?: boolean
 }
 
 const isMost = (lines: readonly Line[], test: (text: string) => boolean) => 2 * lines.filter(({ text }) => test(text)).length > lines.length
@@ -134,11 +136,14 @@ function beginsChinese(text: string): boolean {
   return ENDS_ENGLISH.test(text) && !isHeading(text) && (!/[A-Za-z]/.test(before) || isLabel(before))
 }
 
+/** “GDP增速 GDP growth”: where the Chinese comes first, these letters belong to it. */
+const CHINESE_LETTERS = new RegExp(`^[A-Z\\d]+(?=[${HAN}].*[a-z]{2}[^${HAN}]*$)`)
 const NEXT_NUMBER = new RegExp(`(?<=[A-Za-z.)] )\\d{1,4} (?=[${HAN}])`, 'g')
 /** The entries of a line that begin in Chinese, each as two columns with the English first. */
 function turned(text: string): string {
-  // Right at the beginning, a part of speech would be taken for a word, and the next entry's number for the end of the English.
-  const line = ` ${text.replace(NEXT_NUMBER, '')}`
+  // Right at the beginning, a part of speech would be taken for a word, and the next entry's number for the end of the English. Letters are
+  // Chinese where they have stood before.
+  const line = `${CHINESE_LETTERS.exec(text)?.[0] ?? ''} ${text.replace(NEXT_NUMBER, '')}`
   const { kinds, at } = piecesOf(line)
   const entries = Array.from(kinds.matchAll(/((?:l-*)?c[^el]*)(l?)-*([ef](?:[ef-]*[ef])?)/dg), ({ indices = [] }) => {
     const [, meaning, label, english] = indices.map(([first, end] = [0, 0]) => line.slice(at[first], at[end]).trim())
@@ -167,11 +172,15 @@ const withForms = (entry: string) =>
 
 /** Entries with the English first, then what belongs to its meaning. */
 function englishFirst(lines: readonly Line[]): Line[] {
-  const entries = lines.filter(line => hasChinese(line) && /[A-Za-z]/.test(line.text))
-  const isChineseFirst = isMost(entries, beginsChinese)
+  // “英 /…/ 美 /…/” is none, though it begins in Chinese.
+  const isEntry = (line: Line) => hasChinese(line) && !isBetween(line.text)
+  const isChineseFirst = isMost(
+    lines.filter(line => isEntry(line) && /[A-Za-z]/.test(line.text)),
+    beginsChinese,
+  )
   return lines.map(line => {
-    if (!hasChinese(line)) return line
-    const text = isChineseFirst && beginsChinese(line.text) ? turned(line.text) : line.text
+    if (!isEntry(line)) return line
+    const text = isChineseFirst && (beginsChinese(line.text) || CHINESE_LETTERS.test(line.text)) ? turned(line.text) : line.text
     return { ...line, text: withForms(labelBehind(text)) }
   })
 }
@@ -181,10 +190,11 @@ function englishFirst(lines: readonly Line[]): Line[] {
 /** Above a whole list. Taken for the first meaning, it would give each word its neighbour's. */
 const TITLE = /[:：]$|单词|词汇|词组|短语|第.{1,3}[课元]|册/
 
-/** Whether a line is a headword, `e`, or a meaning, `c`, and nothing else. */
+/** Whether a line is a headword, `e`, or a meaning, `c`, and nothing else; `l` is a meaning with its part of speech. */
 function kindOf({ text }: Line): string {
-  if (/[A-Za-z]/.test(text)) return CHINESE.test(text) || isHeading(text) || isBetween(text) ? '-' : 'e'
-  return CHINESE.test(text) ? 'c' : '-'
+  if (!/[A-Za-z]/.test(text)) return CHINESE.test(text) ? 'c' : '-'
+  if (CHINESE.test(text)) return goesOn(text) ? 'l' : '-'
+  return isHeading(text) || isBetween(text) ? '-' : 'e'
 }
 
 /** A headword and what stands on another line: its meaning, or how it sounds. */
@@ -201,12 +211,14 @@ export const together = (headword: Line, other: Line): Line => ({
  */
 function joined(lines: readonly Line[]): Line[] {
   const kinds = lines.map((line, i) => (i === 0 && TITLE.test(line.text) ? '-' : kindOf(line))).join('')
-  const alone = kinds.replaceAll('-', '')
+  const alone = kinds.replace(/[l-]/g, '')
   const isChineseFirst = /^c+e.*ce+$/.test(alone) && 2 * alone.length > kinds.length
   const entries: (Line | null)[] = [...lines]
-  for (const { 0: run, index } of kinds.matchAll(isChineseFirst ? /c+e+/g : /e{3,}c{3,}/g)) {
-    const count = run.replaceAll('c', '').length
+  // A single word has fewer parts of speech.
+  for (const { 0: run, index } of kinds.matchAll(isChineseFirst ? /c+e+/g : /e{5,}[cl]{5,}|e{3,}c{3,}/g)) {
+    const count = run.replace(/[cl]/g, '').length
     const first = index + run.length - 2 * count
+    for (let at = index; at < index + run.length; at += 1) entries[at] = { ...lines[at], isLost: true }
     // There may be a heading above the meanings, but none of them may be missing.
     if (isChineseFirst ? first < index : first !== index) continue
     for (let at = first; at < first + count; at += 1) {

@@ -325,6 +325,26 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['1.考试 exam 2.起飞：take off\n3.n. 试卷 paper', ['exam', '考试'], ['take off', '起飞'], ['paper', 'n. 试卷']],
     ['苹果\napple\n照顾\nlook after', ['apple', '苹果'], ['look after', '照顾']],
     ['apple\nbanana\ncherry\n苹果\n香蕉\n樱桃', ['apple', '苹果'], ['banana', '香蕉'], ['cherry', '樱桃']],
+    [
+      'brief\nclimate\nlook after\ndebate\nadopt\nadj. 简短的\nn. 气候\n照顾\nn. 辩论\nvt. 采用',
+      ['brief', 'adj. 简短的'],
+      ['climate', 'n. 气候'],
+      ['look after', '照顾'],
+      ['debate', 'n. 辩论'],
+      ['adopt', 'vt. 采用'],
+    ],
+    [
+      '绿色发展 green development\nGDP增速 GDP growth\n小康社会 a prosperous society',
+      ['green development', '绿色发展'],
+      ['GDP growth', 'GDP增速'],
+      ['a prosperous society', '小康社会'],
+    ],
+    // More lines tell the sound, which begins in Chinese, than the meaning
+    [
+      'brief\n英 /briːf/ 美 /briːf/\nadj.\n简短的\nP.E. (缩) = physical education 体育',
+      ['brief', 'adj. 简短的'],
+      ['P.E.', '(缩) = physical education 体育'],
+    ],
   ]
   for (const [pasted, ...entries] of lists) {
     const { items, errors } = parsePastedVocabularyPairs(pasted)
@@ -347,6 +367,11 @@ test('a heading is no entry and takes none', () => {
     const read = items.map(({ inputText, meaningZh }) => `${inputText} ${meaningZh}`)
     expect([read, errors.map(({ source }) => source)]).toEqual([['able 能够的', 'abandon v. 放弃', 'book two tickets 订两张票'], [heading]])
   }
+})
+
+test('where a meaning is missing in a column of its own, none is given to a word', () => {
+  const { items, errors } = parsePastedVocabularyPairs('able 能够的\napple\nbanana\ncherry\npear\n苹果\n香蕉\n樱桃\nart 艺术')
+  expect([items.map(({ inputText }) => inputText), errors.length]).toEqual([['able', 'art'], 7])
 })
 
 test('what is no entry is told with its line; an entry counts once', () => {

@@ -75,7 +75,7 @@ function entriesOf(line: string): string[] {
   /** Where English follows Chinese: the end of the one, and the start of the other behind its number. */
   const places = Array.from(kinds.matchAll(/(?=[ne])(?<=c[tf-]*)(?:n-*)?e/g), ({ index, 0: { length } }) => {
     let last = index
-    while (/[t-]/.test(kinds[last - 1])) last -= 1
+    while (/[tf-]/.test(kinds[last - 1])) last -= 1
     const between = line.slice(at[last], at[index])
     const isColumn = isTable ? between.includes('\t') : length > 1 || /\s{2}/.test(between)
     return { end: at[last], between, start: at[index + length - 1], isColumn }
@@ -173,7 +173,10 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
     const first = headword
     const whole = first && together(first, line)
     headword = null
-    if (whole && isBetween(text)) headword = whole
+    if (line.isLost) {
+      if (first) refuse(ORDER, first)
+      refuse(ORDER, line)
+    } else if (whole && isBetween(text)) headword = whole
     else if (whole && (goesOn(text) || chineseAt(text) === 0)) take(whole)
     else {
       if (first) refuse(ORDER, first)
