@@ -5,6 +5,7 @@ import type { WordbookAssignment } from '../cloud/wordbooks.ts'
 import type { DictationDraft } from '../dictation/draft.ts'
 import { change } from '../engine/change.ts'
 import type { DailyActivityRecord } from '../engine/daily-sync.ts'
+import type { TimeZoneStay } from '../engine/study-day.ts'
 import type {
   ContentMark,
   ItemIdentityKey,
@@ -194,6 +195,8 @@ const deviceDefaults = () => ({
   schemaVersion: STATE_SCHEMA_VERSION,
   stateSavedAt: 0,
   installDate: '',
+  /** Where the device has been of late. */
+  timeZones: [] as TimeZoneStay[],
   /** The saved copy leaves out what the account's learning store holds. */
   runtimeInLearningStore: false,
 })

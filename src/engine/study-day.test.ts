@@ -6,7 +6,7 @@ import {
   getCurrentStudyDay,
   localDateKey,
   nextNaturalDay,
-  setStudyTimeZone,
+  setStudyTimeZones,
   stateClockAfter,
   studyDayStart,
   timestampOf,
@@ -17,6 +17,7 @@ const zone = process.env.TZ
 afterAll(() => {
   if (zone === undefined) delete process.env.TZ
   else process.env.TZ = zone
+  setStudyTimeZones()
 })
 const local = (month: number, day: number, hour = 12, minute = 0, second = 0) =>
   new Date(2026, month - 1, day, hour, minute, second).getTime()
@@ -83,12 +84,40 @@ it.each([
 
 it.each(['UTC', 'America/New_York'])("is the learners' own on a machine in %s", name => {
   process.env.TZ = name
-  setStudyTimeZone('Asia/Shanghai')
+  setStudyTimeZones([{ timeZone: 'Asia/Shanghai', since: 0 }])
   for (const month of [0, 6]) {
     const four = Date.UTC(2026, month, 9, 20)
     expect([getCurrentStudyDay(four - 1), getCurrentStudyDay(four)]).toEqual([`2026-0${month + 1}-09`, `2026-0${month + 1}-10`])
     expect([studyDayStart(four), nextNaturalDay(four - 1)]).toEqual([four, four])
   }
+})
+
+it.each([
+  // Arrived in the afternoon, and before the day that had begun at the start has begun there.
+  ['Asia/Shanghai', 'Europe/London', Date.UTC(2026, 4, 12, 15)],
+  ['Asia/Shanghai', 'America/New_York', Date.UTC(2026, 4, 12, 21)],
+  // In the evening, and after the new day has begun there.
+  ['Europe/London', 'Asia/Shanghai', Date.UTC(2026, 4, 12, 13)],
+  ['Europe/London', 'Asia/Shanghai', Date.UTC(2026, 4, 12, 22)],
+  ['Asia/Shanghai', 'Etc/Unknown', Date.UTC(2026, 4, 12, 15)],
+])('stays as it was for who travels from %s to %s', (from, to, arrival) => {
+  const hours = Array.from({ length: 240 }, (_, hour) => Date.UTC(2026, 4, 8, hour, 30))
+  const daysIn = (zone: string) => {
+    if (zone !== 'Etc/Unknown') process.env.TZ = zone
+    setStudyTimeZones()
+    return hours.map(hour => getCurrentStudyDay(hour))
+  }
+  const [there, here] = [daysIn(from), daysIn(to)]
+  setStudyTimeZones([
+    { timeZone: from, since: arrival - 9e9 },
+    { timeZone: to, since: arrival },
+  ])
+  const days = hours.map(hour => getCurrentStudyDay(hour))
+  expect(days).toEqual(hours.map((hour, at) => (hour < arrival ? there : here)[at]))
+  // What is counted by its span is counted on the same day, but for what was done on the way in a day that begins a second time.
+  const spans = hours.map(hour => days.find(day => studyDayStart(day) <= hour && hour < nextNaturalDay(studyDayStart(day))))
+  const twice = hours.map((hour, at) => hour < arrival && days[at]! > getCurrentStudyDay(arrival))
+  expect(spans.filter((_, at) => !twice[at])).toEqual(days.filter((_, at) => !twice[at]))
 })
 
 it('keeps the states apart that two devices make after one whose clock is ahead', () => {

@@ -25,27 +25,61 @@ export const stateClockAfter = (previous: number, now = Date.now()) =>
   now > previous ? now : previous + 1 + Math.floor(Math.random() * 1e6)
 
 /** How many milliseconds the learners' clocks are ahead of this machine's at a moment. */
-let ahead = (_: number) => 0
+type Clock = (time: number) => number
 
-/** For a service that runs elsewhere than its learners: days are those of this time zone. Without one, of this machine's. */
-export function setStudyTimeZone(timeZone?: string) {
-  const clock = new Intl.DateTimeFormat('sv', { timeZone, dateStyle: 'short', timeStyle: 'medium' })
-  ahead = time => {
-    if (!Number.isFinite(time)) return 0
-    const second = Math.floor(time / 1000) * 1000
-    return new Date(clock.format(second).replace(' ', 'T')).getTime() - second
+function clockOf(timeZone: string | undefined): Clock {
+  try {
+    const clock = new Intl.DateTimeFormat('sv', { timeZone, dateStyle: 'short', timeStyle: 'medium' })
+    return time => {
+      if (!Number.isFinite(time)) return 0
+      const second = Math.floor(time / 1000) * 1000
+      return new Date(clock.format(second).replace(' ', 'T')).getTime() - second
+    }
+  } catch {
+    // Some browsers don't know where they are.
+    return () => 0
   }
+}
+
+/** Where the learners were, and from when on. */
+export interface TimeZoneStay {
+  timeZone?: string
+  since: number
+}
+
+/** The last one first. Before the earliest nothing else is known. */
+let stays: { clock: Clock; since: number }[] = [{ clock: () => 0, since: Number.NEGATIVE_INFINITY }]
+const aheadAt = (time: number) => (stays.find(({ since }) => time >= since) ?? stays.at(-1)!).clock(time)
+
+/**
+ * A moment belongs to the day that the learner's clock showed then: whoever has travelled since keeps the days as they were. The list is
+ * in order; without one, days are those of this machine's time zone.
+ */
+export function setStudyTimeZones(zones: readonly TimeZoneStay[] = [{ since: 0 }]) {
+  const here = new Intl.DateTimeFormat().resolvedOptions().timeZone
+  stays = zones
+    .map(({ timeZone, since }, place) => ({
+      clock: !timeZone || timeZone === here ? () => 0 : clockOf(timeZone),
+      since: place === 0 ? Number.NEGATIVE_INFINITY : since,
+    }))
+    .reverse()
 }
 
 /** A date whose fields are the learner's. */
 function dateOf(value: unknown): Date {
   const time = Number(value)
-  return new Date(time + ahead(time))
+  return new Date(time + aheadAt(time))
 }
-/** The moment that such a date means. */
+/** The moment that such a date means. One that the clock jumped over on a journey is the moment of arrival. */
 function momentOf(date: Date): number {
   const time = date.getTime()
-  return time - ahead(time - ahead(time))
+  let end = Number.POSITIVE_INFINITY
+  for (const { clock, since } of stays) {
+    const moment = time - clock(time - clock(time))
+    if (moment >= since) return Math.min(moment, end)
+    end = since
+  }
+  return time
 }
 
 function keyOfDate(date: Date): string {
@@ -56,7 +90,8 @@ function keyOfDate(date: Date): string {
 
 /** The local calendar date, which changes at midnight. */
 export function localDateKey(value: number | Date = Date.now()): string {
-  return keyOfDate(dateOf(value))
+  const time = Number(value)
+  return keyOfDate(new Date(time + stays[0]!.clock(time)))
 }
 
 /** The study day of a moment. */

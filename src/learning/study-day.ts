@@ -5,7 +5,7 @@ import { render } from '../core/page/render.ts'
 import { latest } from '../core/pin.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
-import { addStudyDays, getCurrentStudyDay, studyDayStart } from '../engine/study-day.ts'
+import { addStudyDays, DAY_MS, getCurrentStudyDay, setStudyTimeZones, studyDayStart } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { dropStudySession } from './drop-session.ts'
 
@@ -22,8 +22,22 @@ export const nextStudyDayBoundaryAt = (time: number = Date.now()) => studyDaySta
 /** For study starts: `const current = studyStart()`, and after each wait `if (!current()) return`. A newer start or a new day ends it. */
 export const studyStart = latest()
 
+/** So long a journey is remembered: of earlier days nothing is counted anew. */
+const REMEMBERED_MS = 30 * DAY_MS
+
+/** Days that have been are those of the place where the device was then. */
+function noteTimeZone(now: number) {
+  const { timeZone } = new Intl.DateTimeFormat().resolvedOptions()
+  // A stay that begins later was noted while the clock was ahead.
+  const recent = state.timeZones.filter(({ since }, at, all) => since <= now && (all[at + 1]?.since ?? now) > now - REMEMBERED_MS)
+  if (recent.at(-1)?.timeZone !== timeZone || recent.length === 0) recent.push({ timeZone, since: now })
+  state.timeZones = recent
+  setStudyTimeZones(recent)
+}
+
 /** True when a new day has begun. Yesterday's session and allocation are dropped then. */
 export function processCurrentStudyDay(time: number = Date.now()): boolean {
+  noteTimeZone(time)
   const day = currentStudyDay(time)
   // Under a word that is being looked at lies the learner's own study.
   const [study, ...previews] = [...studyPreviewReturnStack.map(frame => frame.study), state.study]

@@ -80,6 +80,7 @@ function runtimeOf(live: State, stored: State | null, storedAt: number, ownerId:
     },
     library: { ...library, selectedBookCode: chosenBook(clocked.settings, library.selectedBookCode) },
     installDate: live.installDate,
+    timeZones: live.timeZones,
   }
 }
 

@@ -4,11 +4,12 @@ import { applyAnswer } from '../../engine/answer.ts'
 import { sampleBook } from '../../engine/book.fixture.ts'
 import { completeInitialLearning, normalizeProgress } from '../../engine/progress.ts'
 import { createSession } from '../../engine/session.ts'
-import { DAY_MS } from '../../engine/study-day.ts'
+import { DAY_MS, getCurrentStudyDay, setStudyTimeZones } from '../../engine/study-day.ts'
 import { setStudyItems } from '../../learning/current-book.ts'
 import { dailyRecord } from '../../learning/daily-record.ts'
 import { updateContentMark } from '../../learning/marks.ts'
 import { progressFor, setProgress } from '../../learning/progress.ts'
+import { processCurrentStudyDay } from '../../learning/study-day.ts'
 import { toggleManualMaster } from '../mastery.ts'
 import { progressByStudyItem } from '../modes.ts'
 import { ensureStudySession } from '../session.ts'
@@ -108,6 +109,26 @@ it('leaves the day finished when a word that was finished on it is practised as 
   const session = createSession({ mode: 'weak', items: book.slice(0, 1), progressById: progressByStudyItem(book.slice(0, 1)) })
   setProgress('id:word-0', applyAnswer({ session, progress: state.progress['id:word-0'], firstAttemptCorrect: true }).progress)
   expect(todayTaskMetrics()).toMatchObject({ newCount: 30, remainingNew: 0, pendingNewQueue: 0, complete: true })
+})
+
+it('leaves what was learnt on its day when the learner has travelled since', () => {
+  const timeZone = new Date().getTimezoneOffset() < 0 ? 'Etc/GMT+10' : 'Etc/GMT-10'
+  const now = Date.now()
+  const hours = Array.from({ length: 24 }, (_, hour) => now - (hour + 1) * 3_600_000)
+  const daysHere = hours.map(hour => getCurrentStudyDay(hour))
+  setStudyTimeZones([{ timeZone, since: 0 }])
+  const at = hours.findIndex((hour, place) => getCurrentStudyDay(hour) !== daysHere[place])
+  const [there, here] = [getCurrentStudyDay(hours[at]), daysHere[at]!]
+  vi.useFakeTimers({ toFake: ['Date'], now: hours[at] })
+  studied(ids(0, 5), { finished: true })
+  reconcileDailyRecord()
+  vi.setSystemTime(now)
+  state.timeZones = [{ timeZone, since: 0 }]
+  processCurrentStudyDay()
+  for (const day of [there, here]) reconcileDailyRecord(day)
+  expect([dailyRecord(there).newLearned, dailyRecord(here).newLearned]).toEqual([5, 0])
+  vi.useRealTimers()
+  setStudyTimeZones()
 })
 
 it('asks in another book for all that it has for a day, whatever was learnt before', () => {

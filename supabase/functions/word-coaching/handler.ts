@@ -9,7 +9,7 @@ import {
   statesOf,
 } from '../../../src/engine/progress.ts'
 import { officialProgressFromRemote, wordProgressRow } from '../../../src/engine/progress-rows.ts'
-import { clockAfter, getCurrentStudyDay, setStudyTimeZone, timestampOf } from '../../../src/engine/study-day.ts'
+import { clockAfter, getCurrentStudyDay, setStudyTimeZones, timestampOf } from '../../../src/engine/study-day.ts'
 import type { LearningStatus, ProgressEntry } from '../../../src/engine/types.ts'
 import { type Asked, actionsHandler, type Fields, invalid, uuidOf } from '../_shared/actions.ts'
 import { type Env, Refusal } from '../_shared/answers.ts'
@@ -39,12 +39,7 @@ export default actionsHandler(
 /** What is worked out next, before any wait, has the learner's days. `page`: those of the page that asks. */
 function useLearnersDays({ env, body }: Asked) {
   const zone = env.STUDY_TIME_ZONE || 'Asia/Shanghai'
-  try {
-    setStudyTimeZone(zone === 'page' ? (body.timeZone as string | undefined) : zone)
-  } catch {
-    // The page's browser doesn't know where it is.
-    setStudyTimeZone()
-  }
+  setStudyTimeZones([{ timeZone: zone === 'page' ? String(body.timeZone ?? '') : zone, since: 0 }])
 }
 
 // What is known
