@@ -28,9 +28,9 @@ const COMMENT = new RegExp(`^(?:【[^】]{0,4}${NOTE}[^】]{0,4}】|${NOTE}[:：
 export const numbered = (texts: readonly string[]): Paragraph[] =>
   texts.map((text, at) => ({ text, at, language: isUndecided(text) || COMMENT.test(text) ? 'und' : detectLanguage(text) }))
 
-/** How much paragraphs say: a Chinese sign is worth about three letters. */
-export const sizeOf = (paragraphs: readonly Paragraph[]) =>
-  paragraphs.reduce((sum, { text }) => sum + text.length + 2.2 * (text.match(/[\u3001-\u9fff\uff01-\uff5e]/g)?.length ?? 0), 0)
+/** How much a text says: a Chinese sign is worth about three letters. */
+export const lengthOf = (text: string) => text.length + 2.2 * (text.match(/[\u3001-\u9fff\uff01-\uff5e]/g)?.length ?? 0)
+export const sizeOf = (paragraphs: readonly Paragraph[]) => paragraphs.reduce((sum, { text }) => sum + lengthOf(text), 0)
 /** About 1 for texts that say as much as each other. Of short ones, the size says less. */
 const closeness = (one: number, other: number) => 1 - 1.4 * Math.abs(one - other)
 const weightOf = (paragraphs: readonly Paragraph[]) => Math.log(sizeOf(paragraphs) + 12)

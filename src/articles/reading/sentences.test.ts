@@ -14,6 +14,7 @@ test('sentences end where a reader ends them, also where the browser has no rule
       ['He left.[1][a]', '“Why?”[2]', 'See p. 12.', 'It was cold.3', 'Nobody came.'],
     ],
     ['他来了。她说：“走！”', 'zh', ['他来了。', '她说：“走！”']],
+    ['他说。“走吧！”（没人动。）', 'zh', ['他说。', '“走吧！”', '（没人动。）']],
     ['他来了。[1] 她走了。', 'zh', ['他来了。[1]', '她走了。']],
     ['', 'en', []],
   ]
@@ -68,6 +69,13 @@ test('each sentence gets its translation', () => {
     ['One came.', '来了一个。', 'structure'],
     ['Two left.', '走了两个。', 'structure'],
   ])
+  // A translator may make one sentence of two, and two of the next: as many of them say nothing.
+  expect(
+    found(
+      '"Is there any soup left?" Anna asked. She put down her bag. Outside it had begun to snow again, and the cat came in.',
+      '“还有汤吗？”安娜放下包问。外面又下起了雪。猫走了进来。',
+    ).map(([, translation]) => translation),
+  ).toEqual(['“还有汤吗？”', '安娜放下包问。', '安娜放下包问。', '外面又下起了雪。猫走了进来。'])
   expect(found('One came. Two left.', '', [], [pair('One came. Two left.', '来了一个，走了两个。')])[0]).toEqual([
     'One came.',
     '',

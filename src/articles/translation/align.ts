@@ -1,5 +1,6 @@
 import type { Language, SentencePair } from '../article.ts'
 import { languageOf, paragraphs, sentencesOfEach } from '../reading/sentences.ts'
+import { matchSentences } from './match-sentences.ts'
 
 /** A sentence with what is known of its translation. */
 export interface SentenceRow {
@@ -15,8 +16,8 @@ export interface SentenceRow {
 }
 
 /**
- * How the translation was found: given for the sentence, given for a paragraph of one sentence, or taken from the same place in a
- * paragraph with as many sentences. `paragraph`: only that of the whole paragraph is known. `saved`: made for this one sentence.
+ * How the translation was found: given for the sentence, given for a paragraph of one sentence, or taken from the place in the translated
+ * paragraph that says the same. `paragraph`: only that of the whole paragraph is known. `saved`: made for this one sentence.
  */
 export type Alignment = 'provided' | 'provided-paragraph' | 'structure' | 'paragraph' | 'missing' | 'saved'
 
@@ -92,10 +93,11 @@ export function alignSentences(
     if (whole !== undefined && texts.length === 1) {
       found = [whole]
       how = 'provided-paragraph'
-    } else if (others[paragraphIndex].length === texts.length) {
-      found = others[paragraphIndex]
-      how = 'structure'
-    } else if (whole !== undefined) how = 'paragraph'
+    } else {
+      found = matchSentences(texts, others[paragraphIndex], other === 'en' ? ' ' : '')
+      if (found) how = 'structure'
+      else if (whole !== undefined) how = 'paragraph'
+    }
     return texts.map((text, sentenceIndex) => ({
       id: `p${paragraphIndex}s${sentenceIndex}`,
       paragraphIndex,

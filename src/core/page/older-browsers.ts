@@ -54,7 +54,7 @@ ReadableStream.prototype[Symbol.asyncIterator] ??= async function* (this: Readab
 const LETTER = /.(?:\p{M}|\u200d.)*/gsu
 /** Between its pieces a line may end, so that of Chinese each character is one. */
 const WORD = /[\p{Script=Latin}\p{M}\p{N}]+|.(?:\p{M}|\u200d.)*/gsu
-const SENTENCE = /[^.!?。！？]*[.!?。！？]+["'”’»)]*|[^.!?。！？]+$/g
+const SENTENCE = /[^.!?。！？]*[.!?。！？]+["'”’»)）」』】]*|[^.!?。！？]+$/g
 /** Their full stops end no sentence. */
 const SHORT_FORMS = /(?<![A-Za-z\d_])(vs|etc|[A-Z])\./g
 

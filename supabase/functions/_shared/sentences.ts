@@ -17,6 +17,8 @@ const NO_ENDS = [
 /** “… in 1844.[1][a] It …”, “… in 1844.² It …” and “… a medicine.1 It …”: what refers to a note still belongs to the sentence. */
 const NOTES =
   /(?<=[A-Za-z\d\u3400-\u9fff]["'”’)]?)[.!?。！？]["'”’)]?(?:(?:\[[^[\]\n]{1,20}\])+|[¹²³⁰-⁹]+|(?<=[a-z]{2}[.!?]["'”’)]?)\d{1,2}(?=\s+["“‘]?[A-Z]))/g
+/** No blank stands before them in Chinese: they would end the sentence before. */
+const OPENINGS = /[“‘「『（《【]/g
 const withEndBehind = (end: string) => STOP.repeat(end.length - 1) + end[0]
 
 const segmenters: Partial<Record<'en' | 'zh', Intl.Segmenter>> = {}
@@ -49,6 +51,7 @@ export function sentencesOfEach(texts: readonly string[], language: 'en' | 'zh' 
   // Every place in the copy is the same place in the texts; a line ends where a paragraph does.
   let copy = sources.map(source => source.replace(/[\r\n]/g, ' ')).join('\n')
   if (language === 'en') for (const pattern of NO_ENDS) copy = copy.replace(pattern, `$1${STOP}`)
+  else copy = copy.replace(OPENINGS, '字')
   copy = copy.replace(NOTES, withEndBehind)
   segmenters[language] ??= new Intl.Segmenter(language, { granularity: 'sentence' })
   const ends = endsOf(copy, segmenters[language])
