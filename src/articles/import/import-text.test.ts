@@ -212,6 +212,19 @@ test('no line of a PDF’s text disappears for looking like a page’s number or
   expect(paragraphsOf(...lessons)).toEqual(['Lesson 1', song[2], 'Lesson 2', song[2]])
 })
 
+test('a translation that is pasted beside the text of a PDF keeps its paragraphs', () => {
+  const trip = [
+    { en: 'Tom: Hi, Anna! How was the trip?', zh: '汤姆：嗨，安娜！旅行怎么样？' },
+    { en: 'Anna: Long. We lost a wheel near Lyon.', zh: '安娜：路太长了。在里昂附近丢了个轮子。' },
+    { en: 'Tom: A wheel? What did you do?', zh: '汤姆：轮子？那你们怎么办？' },
+    { en: 'Anna: We had lunch.', zh: '安娜：我们吃了顿午饭。' },
+  ]
+  const [english, chinese] = [trip.map(({ en }) => en), trip.map(({ zh }) => zh)]
+  expect(parseImport(english.join('\n\n'), lines(...chinese), { softWraps: true }).paragraphPairs).toEqual(trip)
+  // So does a text to which somebody has added lines.
+  expect(parseImport(lines(...english), '', { softWraps: true, known: [] }).content).toBe(english.join('\n\n'))
+})
+
 test('a Chinese text with a stray foreign line stays one', () => {
   const story = [
     '昨天我们去了海边。',

@@ -17,9 +17,9 @@ export interface ParsedArticleImport {
 }
 
 export interface ParseOptions {
-  /** The lines are those of a page, which has ended them at its edge. */
+  /** The text comes from a page, which has ended the lines at its edge: blank lines stand between its paragraphs. */
   softWraps?: boolean
-  /** Paragraphs that went together before somebody corrected the text. */
+  /** It was taken apart already, and then corrected: each line is a paragraph. These went together. */
   known?: readonly SentencePair[]
 }
 
@@ -31,7 +31,7 @@ export const isBilingualFormat = (text: string) => text.split('\n', 1)[0] === BI
  * Takes a text apart: sentence by sentence, both languages mixed, or plain with a translation of its own. First its lines become paragraphs
  * (`lines.ts`), then each language gets a text of its own, and the paragraphs of both find each other (`pairs.ts`).
  */
-export function parseImport(text: string, translation = '', { softWraps = false, known = [] }: ParseOptions = {}): ParsedArticleImport {
+export function parseImport(text: string, translation = '', { softWraps = false, known }: ParseOptions = {}): ParsedArticleImport {
   const lines = importedLines(text)
   const given = importedLines(translation)
   if (isBilingualFormat(lines)) {
@@ -41,26 +41,26 @@ export function parseImport(text: string, translation = '', { softWraps = false,
       field: 'translation',
     })
   }
-  const whole = withParagraphs(lines, softWraps)
+  const whole = withParagraphs(lines, softWraps, softWraps && !known)
   const {
     content,
     translation: other,
     pairs,
-  } = given.trim() ? { content: whole, translation: withParagraphs(given, softWraps), pairs: known } : languagesOf(whole)
+  } = given.trim() ? { content: whole, translation: withParagraphs(given, softWraps), pairs: known ?? [] } : languagesOf(whole)
   const chapters = parse(content, other, pairs)
   const paragraphPairs = chapters.length > 0 ? [] : pairParagraphs(content, other, pairs)
   return { content, translation: other, chapters, sentencePairs: [], paragraphPairs }
 }
 
 /** A pasted text is a page whose letters are equally wide and three times as high, and Chinese signs twice as wide. */
-function withParagraphs(text: string, softWraps: boolean): string {
+function withParagraphs(text: string, areApart: boolean, isWrapped = false): string {
   const widthOf = (line: string) => line.length + (line.match(/[\u2e80-\uffff]/g)?.length ?? 0)
   const lines = text.split('\n').flatMap((line, i) => {
     const [x, end] = [widthOf(line) - widthOf(line.trimStart()), widthOf(line.trimEnd())]
     return /[^\s>]/.test(line) ? { text: line.trim(), x, end, y: -3 * i, height: 3 } : []
   })
-  const paragraphs = paragraphsOf([lines], { pitch: 1, isWrapped: softWraps || undefined })
-  if (softWraps) return paragraphs.join('\n\n')
+  const paragraphs = paragraphsOf([lines], { pitch: 1, isWrapped: isWrapped || undefined })
+  if (areApart) return paragraphs.join('\n\n')
   return paragraphs.length < lines.length ? paragraphs.join('\n') : text
 }
 

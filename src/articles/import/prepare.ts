@@ -56,7 +56,7 @@ export function prepare(
     throw new AppError(`TXT 最多支持 ${(maxTxtBytes / 1024 / 1024).toLocaleString('zh-CN')} MB`, { code: 'ARTICLE_TXT_TOO_LARGE' })
   }
 
-  const known = before ? [before, ...before.chapters].flatMap(({ paragraphPairs }) => paragraphPairs) : []
+  const known = before ? [before, ...before.chapters].flatMap(({ paragraphPairs }) => paragraphPairs) : undefined
   const text = parsed ?? parseImport(input.content.trim(), given.trim(), { softWraps: isFromPdf(sourceName), known })
   const content = text.content.trim()
   const translation = text.translation.trim()
