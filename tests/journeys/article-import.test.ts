@@ -45,6 +45,12 @@ test('a bilingual text, a Windows file and a PDF of 200 pages come in through th
   await told(page).toBe('文字已提取，可修改后保存')
   expect(await page.getByLabel('中文文章').inputValue()).toBe('你好\n你')
   expect(await page.getByLabel('文章标题').inputValue()).toBe('你好')
+  // The other language may have a file of its own.
+  await chooseFile(page, 'hello.txt', 'text/plain', Buffer.from('Hello\nYou'))
+  await told(page).toBe('文字已提取，“中文文章”里原有的内容作为译文保留')
+  await (await save(page)).getByText('你', { exact: true }).filter({ visible: true }).waitFor()
+  await button(page, '返回').click()
+  await openImport(page)
 
   // A chapter that lacks its text can be corrected.
   await chooseFile(page, 'draft.txt', 'text/plain', Buffer.from('## One\n## Two\nText.'))

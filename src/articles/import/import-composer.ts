@@ -151,26 +151,42 @@ async function readFile(form: HTMLFormElement, waiting: string, find: () => Prom
   }
 }
 
-/** Fills the fields. A text that can't be taken apart stands there as it is, to be corrected. */
+/**
+ * Fills the fields. A text that can't be taken apart stands there as it is, to be corrected. Often each language has a file of its own: one
+ * without the other leaves what stands beside it.
+ */
 function applyFileText(form: HTMLFormElement, { text, sourceName, sourceType }: ReadFile) {
+  const softWraps = sourceType === 'text_pdf'
   let parsed: ParsedArticleImport | null = null
   let refusal = ''
-  try {
-    parsed = parseImport(text, '', { softWraps: sourceType === 'text_pdf' })
-  } catch (error) {
-    refusal = failureText(error, '文件读取失败')
+  const parsedOf = (...texts: Parameters<typeof parseImport>) => {
+    try {
+      parsed = parseImport(...texts)
+    } catch (error) {
+      parsed = null
+      refusal = failureText(error, '文件读取失败')
+    }
+    return parsed
   }
-  const content = (parsed?.content ?? text).trim()
-  const translation = parsed?.translation.trim() ?? ''
+  const found = parsedOf(text, '', { softWraps })
+  const content = (found?.content ?? text).trim()
+  const translation = found?.translation.trim() ?? ''
   const isChinese = !translation && detectLanguage(content) === 'zh'
-  field(form, 'source').value = isChinese ? '' : content
-  field(form, 'translation').value = isChinese ? content : translation
+  const other = typedIn(form, isChinese ? 'source' : 'translation').trim()
+  const beside = !translation && detectLanguage(other) === (isChinese ? 'en' : 'zh') ? other : ''
+  const source = isChinese ? beside : content
+  const chinese = isChinese ? content : translation || beside
+  if (found && beside) parsedOf(source, chinese, { softWraps, known: [] })
+  field(form, 'source').value = source
+  field(form, 'translation').value = chinese
   // As the fields give it back.
   drafts.set(form, { source: typedIn(form, 'source'), translation: typedIn(form, 'translation'), sourceName, parsed })
   const title = field(form, 'title')
   if (!title.value.trim()) title.value = sourceName.replace(/\.(?:pdf|txt)$/i, '').slice(0, 80)
   for (const name of FIELDS) keepTyped(field(form, name))
-  showStatus(form, refusal || (translation ? '中英对照已分别填入，可修改后保存' : '文字已提取，可修改后保存'), Boolean(refusal))
+  const kept = `文字已提取，“${isChinese ? '英文' : '中文'}文章”里原有的内容作为${isChinese ? '原文' : '译文'}保留`
+  const filled = translation ? '中英对照已分别填入，可修改后保存' : beside ? kept : '文字已提取，可修改后保存'
+  showStatus(form, refusal || filled, Boolean(refusal))
 }
 
 // Saving
