@@ -235,13 +235,16 @@ export function forgetHistory() {
   if (state.route === 'study') state.route = 'books'
 }
 
-/** Another page has rebuilt or removed the history. What is in study comes from there as well: the book that was may have been deleted. */
+/** Another page has rebuilt or removed the history. This one goes on with its own book, unless that is gone. */
 async function startAnew(ownerId: string) {
+  const { library } = state
   setWebLearningHydratedOwner(null)
   forgetHistory()
   // As from a small start-up copy that is older than the store.
   change(state, { runtimeInLearningStore: true, stateSavedAt: 0 })
   await hydrateLocalLearningState(ownerId)
+  if (webLearningHydratedOwnerId !== ownerId) return
+  state.library = library
   loadLibrary(true).catch(error => console.warn('The book in study was not read', error))
   render()
 }

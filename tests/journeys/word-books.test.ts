@@ -187,21 +187,29 @@ test('an assigned book waits for its first day, is studied as the teacher wants,
 
 test('a book that is deleted in one tab is asked in none, and the others go on with the one that is left', async () => {
   const account = await makeAccount()
+  await saveBook(account, '二月阅读生词', { vutsr: '还没有' })
   await saveBook(account, '三月阅读生词', { zyxwv: '没有的词', wvuts: '也没有' })
   const page = await site.open({ ...PHONE, account })
-  await openBooks(page)
-  await row(page, '三月阅读生词').click()
-  await button(page, '开始学习').click()
-  await phase(page, 'QUESTION')
-
+  await page.locator('.book b').first().waitFor()
   const tab = await page.context().newPage()
   await tab.goto(site.url)
-  await openBooks(tab)
-  await row(tab, '三月阅读生词').click()
-  await button(tab, '删除词书').click()
-  await confirmDeletion(tab)
-  await page.locator('[data-study-phase]').waitFor({ state: 'detached' })
-  await button(page, '首页').click()
-  await page.getByText(/^初学 0\/\d{4}/).waitFor()
+  await tab.locator('.book b').first().waitFor()
+
+  await openBooks(page)
+  await row(page, '三月阅读生词').click()
+  for (const [deleted, left] of [
+    ['二月阅读生词', /^初学 0\/2/],
+    ['三月阅读生词', /^初学 0\/\d{4}/],
+  ] as const) {
+    await button(page, deleted.startsWith('二') ? '开始学习' : '新学').click()
+    await phase(page, 'QUESTION')
+    await openBooks(tab)
+    await row(tab, deleted).click()
+    await button(tab, '删除词书').click()
+    await confirmDeletion(tab)
+    await page.locator('[data-study-phase]').waitFor({ state: 'detached' })
+    await button(page, '首页').click()
+    await page.getByText(left).waitFor()
+  }
   await page.context().close()
 })
