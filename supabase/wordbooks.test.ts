@@ -299,8 +299,10 @@ test('a teacher gives a revision to the own students, who read it until it is ta
   expect(await base.call(teacher, 'get_teacher_content_dashboard')).toMatchObject({ students: [], wordbooks: [{ assignments: [] }] })
 })
 
-test('a deleted book takes what was learned from it alone', async () => {
-  const [book, kept] = [await create(student, 30, [item('only'), item('both')]), await create(student, 31, [item('both')])]
+test('a deleted book takes what was learned from it alone, and stands in no other one', async () => {
+  const student = await base.person('tidy@example.com')
+  const colour = item('colour', { word_id: id(3), match_status: 'exact' })
+  const [book, kept] = [await create(student, 30, [item('only'), item('both'), colour]), await create(student, 31, [item('both'), colour])]
   const entries = (await read(student, book)).items as unknown as Answer[]
   const learned = (word: number, source: unknown) =>
     `insert into learning_events (event_id, user_id, word_id, mode, first_attempt_correct, created_at, source_user_wordbook_id)
@@ -308,8 +310,9 @@ test('a deleted book takes what was learned from it alone', async () => {
   await base.db.exec(`
     delete from user_word_progress; delete from learning_history_resets;
     insert into user_word_progress (user_id, word_id, first_studied_at, source_user_wordbook_id) values
-      ('${student}', '${id(1)}', now(), '${book.wordbook_id}'), ('${student}', '${id(2)}', now(), '${book.wordbook_id}');
-    ${learned(1, book.wordbook_id)} ${learned(2, book.wordbook_id)} ${learned(2, null)}
+      ('${student}', '${id(1)}', now(), '${book.wordbook_id}'), ('${student}', '${id(2)}', now(), '${book.wordbook_id}'),
+      ('${student}', '${id(3)}', now(), '${book.wordbook_id}');
+    ${learned(1, book.wordbook_id)} ${learned(2, book.wordbook_id)} ${learned(2, null)} ${learned(3, book.wordbook_id)}
     insert into user_unmatched_word_progress (user_id, user_entry_id) select '${student}', id from user_vocabulary_entries
       where id in ('${entries[0]!.user_entry_id}', '${entries[1]!.user_entry_id}')`)
   const remove = (person: string, given = book) => base.call(person, 'library_delete_wordbook', { p_wordbook_id: given.wordbook_id })
@@ -319,11 +322,11 @@ test('a deleted book takes what was learned from it alone', async () => {
   expect(await remove(student)).toEqual(answer)
 
   const left = async (sql: string) => (await base.db.query<{ value: string }>(sql)).rows.map(row => row.value)
-  expect(await left('select word_id as value from user_word_progress')).toEqual([id(2)])
-  expect(await left('select word_id as value from learning_events')).toEqual([id(2)])
+  expect(await left('select word_id as value from user_word_progress order by 1')).toEqual([id(2), id(3)])
+  expect(await left('select word_id as value from learning_events order by 1')).toEqual([id(2), id(3)])
   expect(await left('select user_entry_id as value from user_unmatched_word_progress')).toEqual([entries[1]!.user_entry_id])
   expect(await left('select user_id as value from learning_history_resets')).toEqual([student])
-  expect(texts(await read(student, kept))).toEqual(['both'])
+  expect(texts(await read(student, kept))).toEqual(['both', 'colour'])
 })
 
 test('what a teacher writes of a word elsewhere never reaches those who learn it, nor who reads their records', async () => {

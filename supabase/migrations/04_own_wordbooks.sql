@@ -674,14 +674,16 @@ end $$;
 
 -- Deleting, which the function `private-library` asks for
 
--- What was certainly learned from the book goes with it; a word that was also
--- learned elsewhere, or before there was the book, keeps its progress.
+-- What was certainly learned from the book goes with it. A word that was also learned elsewhere, or before there was the book, keeps its
+-- progress, and so does one that stands in another book of theirs: lists are corrected by importing them anew and deleting the old one.
 create function public.library_delete_wordbook(p_wordbook_id text) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 declare
   owner uuid := private.library_caller();
   book public.user_wordbooks;
   entries uuid[];
+  words uuid[];
+  phrases uuid[];
   done public.deleted_user_wordbooks;
 begin
   perform private.take_turns(variadic private.learners_from(owner) || owner);
@@ -689,13 +691,21 @@ begin
   if found then
     select book.id, owner, coalesce(array_agg(id), '{}') into done from public.user_wordbook_revisions where wordbook_id = book.id;
     select array_agg(distinct user_entry_id) into entries from public.user_wordbook_revision_items where revision_id = any (done.revision_ids);
-    delete from public.learning_events where user_id = owner and source_user_wordbook_id = book.id;
-    delete from public.phrase_learning_events where user_id = owner and source_user_wordbook_id = book.id;
+    select coalesce(array_agg(target.word_id) filter (where target.word_id is not null), '{}'),
+      coalesce(array_agg(target.phrase_id) filter (where target.phrase_id is not null), '{}') into words, phrases
+    from public.user_wordbook_revision_items item
+    join public.user_wordbook_revisions revision on revision.id = revision_id
+    join public.user_wordbooks other on other.id = wordbook_id
+    join public.user_vocabulary_entries entry on entry.id = user_entry_id
+    cross join lateral private.counts_for(item, entry) target
+    where other.owner_id = owner and other.id <> book.id;
+    delete from public.learning_events where user_id = owner and source_user_wordbook_id = book.id and word_id <> all (words);
+    delete from public.phrase_learning_events where user_id = owner and source_user_wordbook_id = book.id and phrase_id <> all (phrases);
     delete from public.user_word_progress progress
-    where user_id = owner and source_user_wordbook_id = book.id and first_studied_at >= book.created_at
+    where user_id = owner and source_user_wordbook_id = book.id and first_studied_at >= book.created_at and word_id <> all (words)
       and not exists (select from public.learning_events where user_id = owner and word_id = progress.word_id);
     delete from public.user_phrase_progress progress
-    where user_id = owner and source_user_wordbook_id = book.id and first_studied_at >= book.created_at
+    where user_id = owner and source_user_wordbook_id = book.id and first_studied_at >= book.created_at and phrase_id <> all (phrases)
       and not exists (select from public.phrase_learning_events where user_id = owner and phrase_id = progress.phrase_id);
     delete from public.dictation_papers where book.audience = 'teacher' and source_revision_id = any (done.revision_ids);
     delete from public.user_wordbooks where id = book.id;
