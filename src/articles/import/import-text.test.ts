@@ -168,6 +168,15 @@ test('a page’s paragraphs, also short ones and those in columns', () => {
   ])
 })
 
+test('both columns of a table stay apart where a page cuts its row', () => {
+  const [left, right] = [
+    ['We waited for him. All that long', 'afternoon he never came, and then'],
+    ['我们一直在等他。整整一个下午他', '都没有来，后来我们大家终于就'],
+  ]
+  const page = [...left.map((text, i) => pdfLine(text, i)), ...right.map((text, i) => pdfLine(text, i, 10, 250))]
+  expect(paragraphsOf(page).slice(0, 2)).toEqual([left.join(' '), right.join('')])
+})
+
 test('a wide heading or a picture beside the text makes no paragraphs', () => {
   const beside = ['We waited for the whole', 'afternoon. He never came.', 'At last we all went home', 'in the rain. At home it']
   const below = ['was dark and cold, and nobody had thought of', 'the fire.']

@@ -23,6 +23,8 @@ interface Placed extends Line {
 
 const CHINESE = /[\u3001-\u9fff\uff01-\uff5e]/
 const isChinese = ({ text }: Line) => CHINESE.test(text[0])
+const isOnlyChinese = ({ text }: Line) => CHINESE.test(text) && !/[A-Za-z]/.test(text)
+const isOnlyEnglish = ({ text }: Line) => /[A-Za-z]/.test(text) && !CHINESE.test(text)
 const isAlike = (one: Line, other: Line) => Math.abs(one.height - other.height) < one.height * 0.15
 
 /** The smallest value that counts: a tenth of them may be smaller. */
@@ -105,6 +107,8 @@ export function paragraphsOf(columns: readonly (readonly Line[])[], known: { pit
   const begins = (before: Placed, line: Placed) => {
     if (!isWrapped || isWhole(before) || gapBetween(before, line) > pitch * 1.3 || !isAlike(before, line) || isTitle(line)) return true
     if (quoteOf(before) !== quoteOf(line)) return true
+    // The row of a table may go on on the next page, where its first column has no end.
+    if ((isOnlyEnglish(before) && isOnlyChinese(line)) || (isOnlyChinese(before) && isOnlyEnglish(line))) return true
     if (isTitle(before) && !/^[a-z]/.test(line.text)) return true
     const ended = endsSentence(before.text)
     if (ended && (line.indent > line.height * 0.8 || OPENING.test(line.text) || isChinese(before) !== isChinese(line))) return true
