@@ -52,17 +52,24 @@ test('who corrects a text from outside leaves its translation as it was', async 
   ]
   const paragraphPairs = [sentencePairs[1]]
   const content = 'He came. Nobody was their.\n\nHe left.'
-  const one = await save(ann.id, { content, translation: '他走了。', sentencePairs, paragraphPairs })
-  expect(await change(one.id, 'their', 'there')).toMatchObject({ sentencePairs, paragraphPairs })
+  const sentenceTranslations = { p1s0: { en: 'He left.', zh: '他走了。', operationId: '', provider: '', model: '' } }
+  const one = await save(ann.id, { content, translation: '他走了。', sentencePairs, paragraphPairs, sentenceTranslations })
+  expect(await change(one.id, 'their', 'there')).toMatchObject({ sentencePairs, paragraphPairs, sentenceTranslations })
 
   const chapters = [
     { title: 'Chapter 1 Snwo', content: 'It snowed.', translation: '下雪了。' },
-    { title: 'Chapter 2 Thaw', content: 'It thawed.' },
+    { title: 'Chapter 2 Thaw', content: 'It thawed.', sentenceTranslations },
   ]
   const book = await save(ann.id, { content: chapters.map(({ title, content }) => `## ${title}\n${content}`).join('\n\n'), chapters })
   expect((await change(book.id, 'Snwo', 'Snow')).chapters).toMatchObject([
     { title: 'Chapter 1 Snow', translation: '下雪了。' },
     { title: 'Chapter 2 Thaw', translation: '' },
+  ])
+  // Under its name a chapter is known as read: a new one before it changes nothing.
+  expect((await change(book.id, '## Chapter 1', '## To the reader\nHello!\n\n## Chapter 1')).chapters).toMatchObject([
+    { id: 'chapter-003', content: 'Hello!', translation: '' },
+    { id: 'chapter-001', translation: '下雪了。' },
+    { id: 'chapter-002', sentenceTranslations },
   ])
 })
 

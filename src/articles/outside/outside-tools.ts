@@ -2,7 +2,7 @@ import { AppError } from '../../cloud/errors.ts'
 import { sha256Hex } from '../../core/files/digest.ts'
 import { externalToolIdentity, pinAccount } from '../../core/pin.ts'
 import { state } from '../../core/state.ts'
-import { type ArticleChapter, isPersonal, type LocalArticle } from '../article.ts'
+import { type ArticleChapter, chapterId, isPersonal, type LocalArticle } from '../article.ts'
 import { type ParsedArticleImport, parseImport } from '../import/import-text.ts'
 import { pairParagraphs } from '../import/pairs.ts'
 import { type ArticleText, type PreparedSummary, prepare } from '../import/prepare.ts'
@@ -65,6 +65,37 @@ const payloadHash = (input: ArticleText, ...before: unknown[]) =>
     ]),
   )
 
+/** What each chapter was before: it has the same title, at the same place if there are several, or shares a line. */
+function chaptersBefore(chapters: readonly Partial<ArticleChapter>[], all: readonly ArticleChapter[]): (ArticleChapter | undefined)[] {
+  const left = new Set(all)
+  const linesOf = ({ content = '' }: Partial<ArticleChapter>) => content.split('\n').filter(line => line.trim())
+  const take = (found: ArticleChapter | undefined) => {
+    if (found) left.delete(found)
+    return found
+  }
+  const named = chapters.map(({ title }, i) => take([all[i], ...left].find(other => left.has(other) && other.title === title)))
+  return chapters.map((chapter, i) => {
+    const lines = new Set(linesOf(chapter))
+    return named[i] ?? take([...left].find(other => linesOf(other).some(line => lines.has(line))))
+  })
+}
+
+/** Each chapter under its old name, by which it is known as read, and with the sentences that were translated in it. */
+function withNames(chapters: readonly Partial<ArticleChapter>[], all: readonly ArticleChapter[]): Partial<ArticleChapter>[] {
+  const before = chaptersBefore(chapters, all)
+  const names = new Set(all.map(({ id }) => id))
+  let number = 0
+  const newName = () => {
+    do number += 1
+    while (names.has(chapterId(number)))
+    return chapterId(number)
+  }
+  return chapters.map((chapter, i) => {
+    const { id = newName(), sentenceTranslations = {} } = before[i] ?? {}
+    return { ...chapter, id, sentenceTranslations }
+  })
+}
+
 /** The text of an update, as far as it is known already. What is left as it was keeps its translation and the pairs of its sentences. */
 function keptText(article: LocalArticle, { content, translation }: ArticleText): ParsedArticleImport | undefined {
   if (typeof content !== 'string' || (translation ?? '') !== article.translation) return undefined
@@ -73,10 +104,9 @@ function keptText(article: LocalArticle, { content, translation }: ArticleText):
   if (all.length === 0 && translation) return { ...parseImport(content.trim(), article.translation, { known }), sentencePairs }
   const text = parseImport(content.trim())
   if (!all.some(({ translation }) => translation) || text.chapters.length === 0) return undefined
+  const befores = chaptersBefore(text.chapters, all)
   const chapters = text.chapters.map((chapter, i) => {
-    const lines = new Set(chapter.content.split('\n').filter(line => line.trim()))
-    const isRenamed = ({ content }: ArticleChapter) => content.split('\n').some(line => lines.has(line))
-    const before = [all[i], ...all].find(other => other?.title === chapter.title) ?? all.find(isRenamed)
+    const before = befores[i]
     if (!before?.translation || chapter.translation) return chapter
     const { translation, sentencePairs, paragraphPairs } = before
     if (before.content === chapter.content) return { ...before, id: chapter.id, title: chapter.title }
@@ -120,7 +150,10 @@ export function createExternalArticleService(isActive: () => boolean) {
     const parsed = keptText(article, input)
     const sameText = parsed === article
     const prepared = prepare(text, { parsed, enforceTxtBytes: !sameText })
-    return { ...prepared, before: article, article: { ...(sameText && article), ...prepared.article } }
+    const { chapters = [] } = prepared.article
+    // Translations of single sentences know to which they belong.
+    const kept = sameText ? article : { sentenceTranslations: article.sentenceTranslations }
+    return { ...prepared, before: article, article: { ...kept, ...prepared.article, chapters: withNames(chapters, article.chapters) } }
   }
 
   /** Answers from the first time if the operation has been done; else `write` does it. */

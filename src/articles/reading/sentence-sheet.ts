@@ -38,8 +38,10 @@ const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
 function ownOf({ id, text }: SentenceRow): Own | undefined {
   const known = own.get(id)
   if (known) return known
-  const saved = shown?.section.sentenceTranslations[id]
-  if (saved?.en !== oneLine(text)) return undefined
+  // It may have stood elsewhere when it was translated.
+  const all = shown?.section.sentenceTranslations ?? {}
+  const saved = [all[id], ...Object.values(all)].find(one => one?.en === oneLine(text))
+  if (!saved) return undefined
   const restored = { ...saved, error: '', request: null }
   own.set(id, restored)
   return restored
