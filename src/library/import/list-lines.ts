@@ -45,9 +45,12 @@ const plain = (line: string) =>
 const PLACE = /^(?:(?:[A-Za-z]{0,7}\.? ?\d+|第\S{1,5})\t\s*)+(?=([^\t]+)\t)/
 /** A page at the end, or how important the entry is. */
 const PAGE = /\s(?:[Pp]\.?\s?\d{1,3}|[★☆*]{1,5})$|[\t,;]\s{0,3}\d{1,4}$/
-/** What is a page only where most lines have one behind their Chinese: `(12)`, `U1`, `…… 12`, `2027-01-02`. */
+/**
+ * What is a page only where most lines have one behind their Chinese: `(12)`, `U1`, `…… 12`, `2027-01-02`; or, in the column behind the word, how
+ * often that comes up.
+ */
 const LISTED_PAGE = new RegExp(
-  `(?<=[${HAN})）】；。！？…])(?:\\s*[,;]\\s*|\\s+(?:[.…·]{2,}\\s*)?[([（]?|[([（])[Pp]{0,2}\\.?\\s?[LMSU]?\\d[\\d\\s/:-]*[)\\]）]?(?=\\t|$)`,
+  `(?<=[A-Za-z][^\\t${HAN}]*)\\t\\s*\\d+\\s*(?=\\t)|(?<=[${HAN})）】；。！？…])(?:\\s*[,;]\\s*|\\s+(?:[.…·]{2,}\\s*)?[([（]?|[([（])[Pp]{0,2}\\.?\\s?[LMSU]?\\d[\\d\\s/:-]*[)\\]）]?(?=\\t|$)`,
   'g',
 )
 
@@ -124,7 +127,7 @@ function withLabels(lines: readonly Line[]): Line[] {
 
 /** What stands above a part of a list or on the edge of its page: "Unit 3 旅行", "第二课 Food", "II. 短语", "Page 12". */
 const HEADING = new RegExp(
-  `^(?:(?:starter |welcome )?(?:unit|lesson|module|chapter|part|section|list|day|week|book|text|topic|test|page)s? ?(?:\\d|(?:one|two|three|four|five|six|seven|eight|nine|ten)(?! ?[a-z]))|(?:[ivx]{1,4}|[a-z])[.、] ?[${HAN}]|第\\S{1,3}[课元章节]|[一二三四五六七八九十]、|例句?[:：])`,
+  `^(?:(?:starter |welcome )?(?:unit|lesson|module|chapter|part|section|list|day|week|book|text|topic|test|page)s? ?(?:\\d|(?:one|two|three|four|five|six|seven|eight|nine|ten)(?! ?[a-z]))|(?:[ivx]{1,4}|[a-z])[.、] ?[${HAN}]|第\\S{1,3}[课元章节]|[一二三四五六七八九十]、|例句?[:：]|.*[${HAN}][:：]$)`,
   'i',
 )
 export const isHeading = (text: string) => HEADING.test(text) && !goesOn(text)
@@ -147,7 +150,7 @@ function turned(text: string): string {
   const { kinds, at } = piecesOf(line)
   const entries = Array.from(kinds.matchAll(/((?:l-*)?c[^el]*)(l?)-*([ef](?:[ef-]*[ef])?)/dg), ({ indices = [] }) => {
     const [, meaning, label, english] = indices.map(([first, end] = [0, 0]) => line.slice(at[first], at[end]).trim())
-    return `${english}\t${label} ${meaning.replace(/[\s:：=,，—–-]+$/, '')}`
+    return `${english}\t${label} ${meaning.replace(/[\s:：=,，—–_-]+$/, '')}`
   })
   return entries.join('\t') || text
 }
@@ -189,6 +192,9 @@ function englishFirst(lines: readonly Line[]): Line[] {
 
 /** Above a whole list. Taken for the first meaning, it would give each word its neighbour's. */
 const TITLE = /[:：]$|单词|词汇|词组|短语|第.{1,3}[课元]|册/
+/** Above a table whose cells have a line each. */
+const COLUMN = /^(?:序号|英文|音标|词性|中文|(?:中文)?(?:释义|意思|含义|词义|翻译)|例句)$/
+const FIRST_ROW = 6
 
 /** Whether a line is a headword, `e`, or a meaning, `c`, and nothing else; `l` is a meaning with its part of speech. */
 function kindOf({ text }: Line): string {
@@ -210,7 +216,9 @@ export const together = (headword: Line, other: Line): Line => ({
  * other. A headword above its meaning stays as it is, since more may follow there.
  */
 function joined(lines: readonly Line[]): Line[] {
-  const kinds = lines.map((line, i) => (i === 0 && TITLE.test(line.text) ? '-' : kindOf(line))).join('')
+  const kinds = lines
+    .map((line, i) => ((i === 0 && TITLE.test(line.text)) || (i < FIRST_ROW && COLUMN.test(line.text)) ? '-' : kindOf(line)))
+    .join('')
   const alone = kinds.replace(/[l-]/g, '')
   const isChineseFirst = /^c+e.*ce+$/.test(alone) && 2 * alone.length > kinds.length
   const entries: (Line | null)[] = [...lines]

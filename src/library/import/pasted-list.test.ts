@@ -339,6 +339,8 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['GDP growth', 'GDP增速'],
       ['a prosperous society', '小康社会'],
     ],
+    ['able\t56\tadj. 能够的\nart\t7\tn. 艺术', ['able', 'adj. 能够的'], ['art', 'n. 艺术']],
+    ['abandon [E5bAndEn] vt. 放弃\ncat [kAt] n. 猫\nadvice [U] 建议', ['abandon', 'vt. 放弃'], ['cat', 'n. 猫'], ['advice', '[U] 建议']],
     // More lines tell the sound, which begins in Chinese, than the meaning
     [
       'brief\n英 /briːf/ 美 /briːf/\nadj.\n简短的\nP.E. (缩) = physical education 体育',
@@ -360,6 +362,12 @@ test('a heading is no entry and takes none', () => {
     ['apple', '苹果'],
     ['pear', '梨'],
   ])
+  // The last word's meaning wasn't copied.
+  expect(rows('单词\n释义\napple\n苹果\npear\n梨\nplum')).toEqual([
+    ['apple', '苹果'],
+    ['pear', '梨'],
+  ])
+  expect(rows('get短语：\nget up 起床')).toEqual([['get up', '起床']])
   expect(parsePastedVocabularyPairs('第一课 Food\n苹果 apple\n梨 pear').items.map(({ inputText }) => inputText)).toEqual(['apple', 'pear'])
   const headings = ['Unit 3', 'Unit 4 旅行日记', 'Part One 第一部分', 'II. 短语', '第二课 食物', 'Page 12 词汇表']
   for (const heading of headings) {
