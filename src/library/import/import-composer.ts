@@ -27,8 +27,7 @@ import { revisionNote, showUserWordbookPreview } from './import-preview.ts'
 import { CHANGED_MEANWHILE, footMarkup, issuesText, openImportSheet } from './import-sheet.ts'
 import { matchOfficialContent } from './official-matches.ts'
 import { parsePastedVocabularyPairs, vocabularyText } from './pasted-list.ts'
-
-const MOST_PASTED = 5000
+import { MOST_ENTRIES } from './vocabulary-rows.ts'
 
 const MODES: Record<ImportMode, { tab: string; label: string; placeholder: string }> = {
   simple: {
@@ -135,7 +134,7 @@ export async function previewUserWordbookImport(form: HTMLFormElement) {
       showStatus(form, '')
       await yieldStudyFeedbackFrame()
       const read = mode === 'complete' ? parseCompleteVocabularyJson : parsePastedVocabularyPairs
-      const { items, errors } = read(source, mode === 'complete' ? {} : { maxItems: MOST_PASTED })
+      const { items, errors } = read(source, mode === 'complete' ? {} : { maxItems: MOST_ENTRIES })
       const isWhole = mode === 'complete' || errors.some(({ lineNumber }) => lineNumber === 0)
       if (!items.length || (errors.length && isWhole)) throw new AppError(issuesText(errors) || '请检查输入格式')
       return { matched: await matchOfficialContent(items), unread: errors }

@@ -8,10 +8,21 @@ import { html } from '../../core/markup.ts'
 import { icon } from '../../core/page/room-icons.ts'
 import { change } from '../../engine/change.ts'
 import { showImportDraft } from './import-composer.ts'
-import { importDrafts, MATERIAL, type MaterialImportDraft, restoreImportDrafts, resumeDraft } from './import-draft.ts'
+import {
+  emptyDraft,
+  importDrafts,
+  MATERIAL,
+  type MaterialImportDraft,
+  restoreImportDrafts,
+  resumeDraft,
+  takeDraft,
+} from './import-draft.ts'
+import { importEntries } from './import-entry.ts'
+import { showUserWordbookPreview } from './import-preview.ts'
 import { footMarkup, openImportSheet } from './import-sheet.ts'
 import { prepareMaterial, readMaterial } from './material-reader.ts'
 import { isSourceType, materialDefaultTitle, showMaterialCandidateReview } from './material-review.ts'
+import { matchOfficialContent } from './official-matches.ts'
 
 const LARGEST_TEXT = 2 * 1024 * 1024
 
@@ -57,15 +68,23 @@ interface Material {
   vocabularyRows?: MaterialVocabularyRow[]
 }
 
-/** Finds the words of a material and opens their list, unless the sheet has been closed meanwhile. */
+/**
+ * Finds the words of a material and opens their list, unless the sheet has been closed meanwhile. A word list becomes a book as it stands, with
+ * its own meanings.
+ */
 async function analyzeMaterialText(current: () => boolean, { text, sourceType, vocabularyRows }: Material) {
-  const { candidates } = await readMaterial(text, sourceType === 'image_ocr' ? vocabularyRows : null)
+  const found = await readMaterial(text, sourceType === 'image_ocr' ? vocabularyRows : null)
+  const items = 'items' in found ? importEntries(await matchOfficialContent(found.items)) : []
   if (!current()) return
   const draft = importDrafts().material!
   const named = draft.title.trim()
   // A name that was proposed for another kind of material doesn't fit this one.
   const title = named && named !== materialDefaultTitle(draft.sourceType) ? named : materialDefaultTitle(sourceType)
-  change(draft, { title, sourceType, candidates, reviewing: true })
+  if ('items' in found) {
+    takeDraft({ ...emptyDraft(MATERIAL), changed: true, title, sourceType, items, unread: found.errors })
+    return showUserWordbookPreview()
+  }
+  change(draft, { title, sourceType, candidates: found.candidates, reviewing: true })
   showMaterialCandidateReview()
 }
 

@@ -3,6 +3,7 @@ import { android } from '../../core/host.ts'
 import { workerCalls } from '../../core/worker-calls.ts'
 import type { MaterialAnalysis } from './material-analysis.ts'
 import type { MaterialWork } from './material-worker.ts'
+import type { WordList } from './pasted-list.ts'
 
 /** More could not be looked through by hand. */
 const MAX_CANDIDATES = 1500
@@ -25,8 +26,8 @@ async function lists(): Promise<string> {
 /** Loads the word lists. Call it when somebody is about to choose a material. */
 export const prepareMaterial = async (): Promise<unknown> => reader.ask('resolve', [await lists(), ''])
 
-/** The words and phrases of a material that may be worth learning. Nothing of it leaves the device. */
-export const readMaterial = async (text: string, rows?: readonly MaterialVocabularyRow[] | null): Promise<MaterialAnalysis> =>
+/** The words and phrases of a material that may be worth learning, or the entries of a word list. Nothing of it leaves the device. */
+export const readMaterial = async (text: string, rows?: readonly MaterialVocabularyRow[] | null): Promise<MaterialAnalysis | WordList> =>
   reader.ask('analyze', [await lists(), text, rows, { maxCandidates: MAX_CANDIDATES }])
 
 /** How a word sounds, as far as the device knows; null when it doesn't know the word. */

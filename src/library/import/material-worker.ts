@@ -4,6 +4,8 @@ import { readStaticData } from '../../core/static-data.ts'
 import { serveCalls } from '../../core/worker-calls.ts'
 import { analyzeText, analyzeVocabularyRows, type Limits } from './material-analysis.ts'
 import { createMatcher, type MaterialMatcher, type MaterialMatchIndex } from './material-match.ts'
+import { wordListIn } from './pasted-list.ts'
+import { MOST_ENTRIES } from './vocabulary-rows.ts'
 
 /** Reads material beside the page: the word lists are large, and the page stays quick. */
 
@@ -21,10 +23,10 @@ function openMatcher(url: string) {
 }
 
 const work = {
-  /** What a photographed list or a text has to offer. `url` is where the word lists lie. */
+  /** What a photographed list, a word list or a text has to offer. `url` is where our own lists lie. */
   async analyze(url: string, text: string, rows?: readonly MaterialVocabularyRow[] | null, limits?: Partial<Limits>) {
     const words = await openMatcher(url)
-    return analyzeVocabularyRows(rows, words, limits) ?? analyzeText(text, words, limits)
+    return analyzeVocabularyRows(rows, words, limits) ?? wordListIn(text, MOST_ENTRIES) ?? analyzeText(text, words, limits)
   },
   resolve: async (url: string, spelling: string) => (await openMatcher(url)).resolve(spelling),
 }

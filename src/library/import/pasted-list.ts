@@ -191,6 +191,24 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
   return { items: items.slice(0, maxItems), errors, duplicateCount, sourceLineCount: count }
 }
 
+export type WordList = ReturnType<typeof parsePastedVocabularyPairs>
+
+/** A short English text with a meaning behind it, and no sentence: “The climate (气候) is changing.” explains one of its words. */
+const isWord = ({ inputText, meaningZh }: VocabularyImportItem) =>
+  inputText.split(' ').length <= 5 && !isSentence(inputText) && !/[!?]$/.test(inputText) && !GLOSS.test(meaningZh)
+const GLOSS = new RegExp(`[${HAN}][)）]\\s*[a-z]`)
+
+/** What a text holds when most of it is a word list; null for an article, also beside its translation. */
+export function wordListIn(text: string, maxItems: number): WordList | null {
+  if (!CHINESE.test(text)) return null
+  const list = parsePastedVocabularyPairs(text, { maxItems })
+  const { items, errors } = list
+  if (2 * items.filter(isWord).length <= Math.max(3, items.length + errors.length)) return null
+  const tooMuch = errors.find(({ lineNumber }) => lineNumber === 0)
+  if (tooMuch) throw new Error(tooMuch.message)
+  return list
+}
+
 /** A meaning in one line. */
 export const meaningInOneLine = (meaning: string) => meaning.trim().replace(/\s*[\r\n]+\s*/g, '；')
 

@@ -46,6 +46,8 @@ export interface VocabularyMatch {
   candidates: VocabularyMatchCandidate[]
 }
 
+/** Of a word book. */
+export const MOST_ENTRIES = 5000
 export const MAX_HEADWORD = 300
 export const MAX_MEANING = 1000
 export const HAN = '\u3400-\u9fff\uf900-\ufaff'
