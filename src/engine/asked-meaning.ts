@@ -1,8 +1,9 @@
+import { isWrittenAs } from './american.ts'
 import { exampleLookupVariants } from './word-forms.ts'
 
 const ENGLISH = /[A-Za-z][A-Za-z'’-]*/g
 
-/** A meaning that asks for its word: where it says that itself, as an example or a phrase does, it has a ~, as dictionaries have. */
+/** A meaning that asks for its word: where it says that itself, as an example, a phrase or its other spelling does, it has a ~, as dictionaries have. */
 export function withoutWord(meaning: string, word: string): string {
   const wanted = word.toLowerCase().match(ENGLISH) ?? []
   // Single letters are parts of speech.
@@ -12,7 +13,7 @@ export function withoutWord(meaning: string, word: string): string {
     wanted.every((part, i) => {
       const { 0: text = '', index = 0 } = found[at + i] ?? []
       const between = i > 0 ? meaning.slice(found[at + i - 1].index + found[at + i - 1][0].length, index) : ''
-      return text && !between.trim() && exampleLookupVariants(text).includes(part)
+      return text && !between.trim() && (exampleLookupVariants(text).includes(part) || isWrittenAs(text.toLowerCase(), part))
     })
   let asked = ''
   let rest = 0
