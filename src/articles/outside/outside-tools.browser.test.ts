@@ -56,6 +56,11 @@ test('who corrects a text from outside leaves its translation as it was', async 
   const one = await save(ann.id, { content, translation: '他走了。', sentencePairs, paragraphPairs, sentenceTranslations })
   expect(await change(one.id, 'their', 'there')).toMatchObject({ sentencePairs, paragraphPairs, sentenceTranslations })
 
+  // What a PDF brought in has lines of its own by now.
+  const said = ['He never came back to the island.', 'She never asked anybody about him.', 'I did.']
+  const page = await save(ann.id, { content: said[0], sourceName: 'page.pdf.txt' })
+  expect((await change(page.id, said[0], said.join('\n'))).content).toBe(said.join('\n\n'))
+
   const chapters = [
     { title: 'Chapter 1 Snwo', content: 'It snowed.', translation: '下雪了。' },
     { title: 'Chapter 2 Thaw', content: 'It thawed.', sentenceTranslations },

@@ -149,7 +149,7 @@ export function createExternalArticleService(isActive: () => boolean) {
     const text = { ...input, author: input.author ?? author, sourceName: input.sourceName ?? sourceName }
     const parsed = keptText(article, input)
     const sameText = parsed === article
-    const prepared = prepare(text, { parsed, enforceTxtBytes: !sameText })
+    const prepared = prepare(text, { parsed, before: article, enforceTxtBytes: !sameText })
     const { chapters = [] } = prepared.article
     // Translations of single sentences know to which they belong.
     const kept = sameText ? article : { sentenceTranslations: article.sentenceTranslations }
