@@ -205,6 +205,19 @@ test('what a browser prints around a page is no part of the text', () => {
   expect(paragraphsOf(...pages)).toEqual(['We waited all afternoon and then went home.'])
 })
 
+test('a book’s pages tell its chapters above the text, and have them only once', () => {
+  const pages = [
+    ['Chapter 1 Who Came?', 'Chapter 1', 'Who Came?', 'We waited all afternoon for her and'],
+    ['2 The Long Road', 'then went home.'],
+    ['Chapter 1 Who Came?', 'Chapter 2', 'Chapter 2 was short.'],
+    ['4 The Long Road', 'It was over.'],
+  ].map(([header, ...text]) => [pdfLine(header, -3), ...text.map((line, i) => pdfLine(line, i))])
+  expect(parseImport(pagesText(pages), '', { softWraps: true }).chapters).toMatchObject([
+    { title: 'Chapter 1', content: 'Who Came?\n\nWe waited all afternoon for her and then went home.' },
+    { title: 'Chapter 2' },
+  ])
+})
+
 test('no line of a PDF’s text disappears for looking like a page’s number or foot', () => {
   const song = ['The woods are quiet and the road is long,', 'And somebody is singing an old song,', 'And somebody will wait.']
   const page = song.map((text, i) => pdfLine(text, i))

@@ -1,4 +1,5 @@
 import { withoutRadicals } from '../../engine/meaning.ts'
+import { numberedHeading } from './headings.ts'
 import { type Line, paragraphsOf } from './lines.ts'
 
 /** A piece of text as the reader package gives it. */
@@ -61,18 +62,55 @@ function withoutFurniture(pages: readonly (readonly Line[])[]): Line[][] {
     return distances.every(distance => distance > 1.8) || distances.every(distance => distance < -1.8)
   }
   const placeOf = ({ text, y }: Line) => `${Math.round(y)} ${text.replace(/\d+/g, '')}`
-  const apart = new Set(pages.flatMap(page => page.filter(line => isApart(line, page) && !/[.!?。！？]["'”’」』）)]*$/.test(line.text))))
+  const edges = new Set(pages.flatMap(page => page.filter(line => isApart(line, page))))
+  const apart = new Set([...edges].filter(({ text }) => !/[.!?。！？]["'”’」』）)]*$/.test(text)))
   const places = Array.from(apart, placeOf).sort()
   const repeated = new Set(places.filter((place, i) => place === places[i + 1]))
   const seen = new Set<string>()
-  return pages.map(page =>
+  /** No heading stands within a sentence. */
+  const goesOn = (page: readonly Line[] = []) => /[a-z,;]$/.test(page.findLast(line => !apart.has(line))?.text ?? '')
+  const texts = pages.map((page, number) =>
     page.filter((line, at) => {
       const { text } = line
-      const isHeading = at === 0 && !isSmall(line) && /\p{L}/u.test(text) && !seen.has(text)
-      seen.add(text)
+      // “12 The Long Road”
+      const title = text.replace(/^\d+\s+/, '')
+      const isHeading = at === 0 && !isSmall(line) && /\p{L}/u.test(text) && !seen.has(title) && !goesOn(pages[number - 1])
+      seen.add(title)
       return !apart.has(line) || isHeading || !(repeated.has(placeOf(line)) || (isSmall(line) && PRINTED.test(text)))
     }),
   )
+  const headers = chapterHeaders(texts, edges)
+  return texts.map(page => page.filter(line => !headers.has(line)))
+}
+
+/**
+ * The edges of pages on which books tell in which chapter one is. Its own title says the same in the text, before them or below on the same
+ * page, maybe in two lines.
+ */
+function chapterHeaders(pages: readonly (readonly Line[])[], edges: ReadonlySet<Line>): Set<Line> {
+  const headers = new Set<Line>()
+  const wordsOf = (lines: readonly Line[]) =>
+    lines
+      .map(({ text }) => text.replace(/[^\p{L}\p{N}]+/gu, ''))
+      .join('')
+      .toLowerCase()
+  const headings = pages.flatMap(page =>
+    page.flatMap((line, at) => {
+      const number = numberedHeading(line.text)?.number ?? null
+      return number === null ? [] : { line, page, number, title: wordsOf(page.slice(at, at + 3)) }
+    }),
+  )
+  let [open] = headings
+  for (const heading of headings.slice(1)) {
+    const { line, page, number, title } = heading
+    const isSame = number === open.number
+    if (isSame && edges.has(line) && open.title.startsWith(wordsOf([line]))) headers.add(line)
+    else {
+      if (isSame && open.page === page && edges.has(open.line) && title.startsWith(wordsOf([open.line]))) headers.add(open.line)
+      open = heading
+    }
+  }
+  return headers
 }
 
 /** Lines below each other. */
