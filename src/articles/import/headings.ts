@@ -92,7 +92,20 @@ export function findHeadings(lines: readonly string[]): Headings {
   const found = [...all].filter(([i]) => !contents.has(i))
   const pick = (test: (heading: Heading) => boolean) => found.filter(([, heading]) => test(heading))
   const counting = [pick(({ marked }) => marked), pick(({ named }) => named), found].find(some => some.length > 0) ?? []
-  return { all: new Map(found), counting: new Set(counting.map(([i]) => i)) }
+  return { all: new Map(found), counting: new Set(withText(lines, counting).map(([i]) => i)) }
+}
+
+type Found = [at: number, heading: Heading]
+
+/** Some files give each title twice: the second one belongs to the text. Where most headings have none, they are a list in a text. */
+function withText(lines: readonly string[], headings: readonly Found[]): readonly Found[] {
+  const isEmpty = ([i]: Found, next?: Found) => lines.slice(i + 1, next?.[0]).every(line => !line.trim())
+  const once = headings.filter((heading, at) => {
+    const before = headings[at - 1]
+    return !before || heading[1].number === null || heading[1].number !== before[1].number || !isEmpty(before, heading)
+  })
+  const empty = once.filter((heading, at) => !heading[1].marked && isEmpty(heading, once[at + 1]))
+  return empty.length * 2 > once.length ? [] : once
 }
 
 /** A wrapped line of a table of contents is no longer. */

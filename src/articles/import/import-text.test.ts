@@ -36,6 +36,12 @@ test('chapters begin at headings; sentences about chapters are text', () => {
     ['chapter-003', 'Chapter III. Away', 'Gone.\nChapter 5 of the book says why.'],
   ])
   expect(parse('No headings here.\nNone.')).toEqual([])
+  // Nor are there chapters in a list of them; but a title may stand twice.
+  expect(parse(lines('Chapter 1: He leaves.', 'Chapter 2: He is away.', 'Chapter 3: He comes back.'))).toEqual([])
+  expect(parse(lines('第一章 雪', '', '第一章 雪', '下雪了。', '第二章 冰', '', '第二章 冰', '结冰了。'))).toMatchObject([
+    { title: '第一章 雪', content: '第一章 雪\n下雪了。' },
+    { title: '第二章 冰' },
+  ])
 })
 
 test('no text keeps the page waiting, however it is filled', () => {
@@ -46,7 +52,7 @@ test('no text keeps the page waiting, however it is filled', () => {
   expect(deriveTitle(`A${gap('_')}B`)).toBe('A')
   const cut = 'There is a word at the end of this line that goes on in the next and is divi-\nded. '
   expect(parseImport(cut.repeat(12_000), '', { softWraps: true }).content).toContain('is divided. There')
-  expect(() => parseImport('Chapter 1 A\n'.repeat(8000))).toThrow('没有正文')
+  expect(parseImport('Chapter 1 A\n'.repeat(8000)).chapters).toHaveLength(1)
   expect(process.cpuUsage(begun).user / 1000).toBeLessThan(5000)
 })
 
