@@ -10,6 +10,7 @@ import { signedInId, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
+import { activeUserWordbookAssignment } from '../learning/assignment.ts'
 import { currentBookCompletionMetrics } from '../learning/counts.ts'
 import { BOOKS, bookArrived, currentBook, currentBookCode, hasActiveUserWordbookStudy, isBookInHand } from '../learning/current-book.ts'
 import { readDailyRecord } from '../learning/daily-record.ts'
@@ -98,8 +99,9 @@ export async function refreshTaskContext(found: FoundTask, catalogue?: Promise<u
 
 /** The book of what a teacher has given becomes the one in study, where the learner has no other in hand. */
 async function takeUpGiven(task: LearningTask | null) {
-  // A word book that is studied beside the task comes first, until it is finished.
-  const isFree = hasActiveUserWordbookStudy() ? currentBookCompletionMetrics().complete : !state.settings.wordbookInStudy
+  // A word book that is studied beside the task comes first, until it is finished or the teacher no longer asks for it.
+  const isPast = state.library.activeUserAssignment && !activeUserWordbookAssignment()
+  const isFree = hasActiveUserWordbookStudy() ? isPast || currentBookCompletionMetrics().complete : !state.settings.wordbookInStudy
   if (!isFree) return
   try {
     if (task) await beginWithTask()
@@ -109,9 +111,12 @@ async function takeUpGiven(task: LearningTask | null) {
   }
 }
 
-/** A student who has never chosen a book gets what the teacher gives. A book that was finished just now stays for the day. */
+/**
+ * A student gets what the teacher gives after another word book, or when no official one was ever chosen. A word book that was studied today
+ * stays for the day.
+ */
 async function openGivenBook() {
-  if (state.settings.changedAt.selectedBookCode || (hasActiveUserWordbookStudy() && newToday().length > 0)) return
+  if (hasActiveUserWordbookStudy() ? newToday().length > 0 : state.settings.changedAt.selectedBookCode) return
   await (await openRoom('library')).openGivenWordbook()
 }
 

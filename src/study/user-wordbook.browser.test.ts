@@ -299,6 +299,13 @@ test('every device goes on with the book that was opened last, and a student who
   await turnTo(computer)
   await turnTo(phone)
   expect([currentBookCode(), WORDS[0].bookCode]).toEqual(['cet4', 'cet4'])
+
+  // A finished one that is opened again stays for the day. On the next one the teacher's task leads, whatever was chosen before.
+  await activateUserWordbookStudy(given)
+  expect(await turnTo(phone)).toBe('第一课')
+  const tomorrow = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 86_400_000)
+  expect(await turnTo(phone)).toBe('第三课')
+  tomorrow.mockRestore()
 })
 
 test('a word book that its teacher deletes is left as soon as the history has been taken anew', async () => {

@@ -5,10 +5,11 @@ import { changeSettings } from '../../core/settings/settings.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { change } from '../../engine/change.ts'
-import { timestampOf } from '../../engine/study-day.ts'
+import { getCurrentStudyDay, timestampOf } from '../../engine/study-day.ts'
 import { wordbookAssignmentState } from '../../learning/assignment.ts'
 import { clearActiveUserWordbookStudy, hasActiveUserWordbookStudy, isBookInHand, wordbookKey } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
+import { currentStudyDay } from '../../learning/study-day.ts'
 import { loadLibrary } from '../book.ts'
 import { restoreActiveUserWordbookLibrary } from './active-wordbook.ts'
 import { userWordbookRevisionId } from './user-wordbooks.ts'
@@ -91,11 +92,14 @@ export async function followOpenedWordbook(): Promise<void> {
   saveState()
 }
 
-/** Opens what the teacher gave last, unless another one was opened since. */
+/** Opens what the teacher gave last. Another one that was opened since stays for the day. */
 export async function openGivenWordbook(): Promise<void> {
   const { wordbookInStudy: key, changedAt } = state.settings
   const openedAt = key ? (changedAt.wordbookInStudy ?? 0) : 0
-  const given = (await getUserWordbooks('assigned')).find(({ assignment }) => wordbookAssignmentState(assignment).taskActive)
-  if (!given || timestampOf(given.assignment?.created_at) <= openedAt) return
+  const given = (await getUserWordbooks('assigned')).find(
+    book => wordbookAssignmentState(book.assignment).taskActive && wordbookKey(book) !== key,
+  )
+  if (!given) return
+  if (timestampOf(given.assignment?.created_at) <= openedAt && getCurrentStudyDay(openedAt) === currentStudyDay()) return
   await activateUserWordbookStudy(given, () => state.settings.wordbookInStudy === key && !isBookInHand())
 }
