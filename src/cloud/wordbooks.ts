@@ -382,7 +382,7 @@ export const cancelTeacherWordbookAssignment = (assignmentId: string): Promise<W
 
 /** How far a student has come with a word book that a teacher gave. */
 export interface TeacherWordbookAssignment
-  extends Pick<WordbookAssignment, 'id' | 'status' | 'start_date' | 'due_date' | 'daily_new_words'> {
+  extends Pick<WordbookAssignment, 'id' | 'status' | 'start_date' | 'due_date' | 'daily_new_words' | 'updated_at'> {
   revision_id: string
   student_id: string
   student_name: string

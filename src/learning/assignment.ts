@@ -1,5 +1,6 @@
 import type { WordbookAssignment } from '../cloud/wordbooks.ts'
 import { state } from '../core/state.ts'
+import { getCurrentStudyDay, timestampOf } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { hasActiveUserWordbookStudy } from './current-book.ts'
 import { currentStudyDay } from './study-day.ts'
@@ -23,10 +24,10 @@ export const isDay = (day: string | null) =>
 
 /** What an assigned word book is on a day. */
 export function wordbookAssignmentState(
-  assignment: Pick<WordbookAssignment, 'status' | 'start_date' | 'due_date' | 'daily_new_words'> | null | undefined,
+  assignment: Pick<WordbookAssignment, 'status' | 'start_date' | 'due_date' | 'daily_new_words' | 'updated_at'> | null | undefined,
   day: StudyDay = currentStudyDay(),
 ): AssignmentState {
-  const { status = '', start_date = '', due_date = null, daily_new_words = 30 } = assignment ?? {}
+  const { status = '', start_date = '', due_date = null, daily_new_words = 30, updated_at = '' } = assignment ?? {}
   const is = (phase: TaskPhase, label: string, canStudy: boolean) => ({
     phase,
     label,
@@ -34,10 +35,11 @@ export function wordbookAssignmentState(
     taskActive: phase === 'running',
     dailyNewWords: daily_new_words,
   })
-  const isLate = Boolean(due_date && day > due_date)
+  // It also ends with the link to the teacher: who wasn't late by then never will be.
+  const last = status === 'expired' && updated_at ? getCurrentStudyDay(timestampOf(updated_at)) : day
+  const isLate = Boolean(due_date && last > due_date)
   if (status === 'cancelled') return is('cancelled', '已取消', false)
   if (status === 'completed') return is('completed', '已完成', true)
-  // It also ends with the link to the teacher, before its time: nobody is late then.
   if (status === 'expired') return isLate ? is('overdue', '已逾期', true) : is('ended', '已结束', true)
   if (status !== 'active') return is('invalid', '不可用', false)
   if (!isDay(start_date) || !isDay(day) || (due_date && (!isDay(due_date) || due_date < start_date)))

@@ -283,8 +283,8 @@ begin
     ), rows as (
       select wordbook_id, jsonb_agg(jsonb_build_object('id', assigned.id, 'revision_id', revision_id, 'student_id', student_id,
         'student_name', student.display_name, 'version_no', version_no, 'status', status, 'start_date', start_date, 'due_date', due_date,
-        'daily_new_words', daily_new_words, 'learned_count', coalesce(learned_count, 0), 'mastered_count', coalesce(mastered_count, 0),
-        'total_count', coalesce(total_count, 0)) order by assigned.created_at desc, assigned.id) as assignments
+        'updated_at', assigned.updated_at, 'daily_new_words', daily_new_words, 'learned_count', coalesce(learned_count, 0),
+        'mastered_count', coalesce(mastered_count, 0), 'total_count', coalesce(total_count, 0)) order by assigned.created_at desc, assigned.id) as assignments
       from assigned join public.profiles student on student.id = student_id left join sizes using (revision_id)
       left join learned using (revision_id, student_id)
       group by wordbook_id
