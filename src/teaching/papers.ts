@@ -76,14 +76,15 @@ const madeAt = ({ created_at }: TeacherPaper) =>
 export function teacherPaperCard(paper: TeacherPaper): Markup {
   const { id, title, status, direction, item_count, answers_open, scheduled_open_at, active_token_count, assignments } = paper
   const opens = scheduled_open_at && !answers_open && ` · ${dictationOpenTimeLabel(scheduled_open_at)}`
-  const assessed = (outcome: string) => assignments.filter(({ assessment_status }) => assessment_status === outcome).length
+  const given = assignments.filter(({ status }) => status !== 'cancelled')
+  const assessed = (outcome: string) => given.filter(({ assessment_status }) => assessment_status === outcome).length
   const errors = paper.error_distribution.filter(({ count }) => count > 0)
   const missed = paper.wrong_items.filter(({ wrong_count }) => wrong_count > 0).slice(0, MOST_MISSED)
   return html`<section class="card arrangement" aria-label="${title || '默写试卷'}">
     <p class="head"><b>${title || '默写试卷'}</b>${stateMarkup(paper)}</p>
     <p class="note">${directionLabel(direction)} · ${item_count} 题 · ${madeAt(paper)} 创建${opens}</p>
     <dl class="figures">
-      <div><dt>已布置</dt><dd>${assignments.filter(({ status }) => status !== 'cancelled').length}</dd></div>
+      <div><dt>已布置</dt><dd>${given.length}</dd></div>
       <div><dt>已提交自评</dt><dd>${assessed('submitted')}</dd></div><div><dt>跳过自评</dt><dd>${assessed('skipped')}</dd></div>
     </dl>
     <p class="work">${
