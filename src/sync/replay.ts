@@ -28,10 +28,13 @@ export const noVerdicts = (): Verdicts => ({ retained: new Set(), held: new Set(
 
 const TABLES = { word: 'learning_events', phrase: 'phrase_learning_events', unmatched: 'user_unmatched_learning_events' } as const
 
-/** What was learned from an own word book goes with it. A teacher's leaves its learners the official words. */
+/** The entry of a user's word book through which the item was learned. */
+const entryOf = (event: LearningEvent) => event.user_entry_id ?? state.progress[keyOf(event)]?.userEntryId
+
+/** What was learned from an own word book alone goes with it. A teacher's leaves its learners the official words. */
 function outlivesBook(event: LearningEvent, ownerId: string): boolean {
   const { userWordbookAudience, userWordbookOwnerId } = state.progress[keyOf(event)] ?? {}
-  return !event.user_entry_id && userWordbookAudience === 'teacher' && userWordbookOwnerId !== ownerId
+  return userWordbookAudience === 'teacher' && userWordbookOwnerId !== ownerId
 }
 
 /** A copy of the answer, without its word book where that is gone. */
@@ -51,11 +54,18 @@ export async function judgeAnswers(ownerId: string, events: readonly LearningEve
     ),
   )
   for (const { id, wordbook_id } of visible) verdicts.books.set(id, wordbook_id)
+  // An entry that stands in another book as well outlives this one, as with the backend.
+  const entries = await visibleIds(
+    'user_vocabulary_entries',
+    events.flatMap(event => entryOf(event) ?? []),
+    options,
+  )
   const accessible = events.filter(event => {
     const revision = revisionOf(event)
     const book = event.source_user_wordbook_id
-    if (!revision) return !book && !event.user_entry_id
-    if (!verdicts.books.has(revision)) return outlivesBook(event, ownerId)
+    if (event.user_entry_id) return entries.has(event.user_entry_id)
+    if (!revision) return !book
+    if (!verdicts.books.has(revision)) return entries.has(entryOf(event) ?? '') || outlivesBook(event, ownerId)
     return !book || verdicts.books.get(revision) === book
   })
   const { held } = verdicts

@@ -608,7 +608,20 @@ describe('after the backend has rewritten the history', () => {
     await answer(words[3], gone())
     await answer(words[5], gone())
     Object.assign(state.progress[`id:${words[5]}`], { userWordbookAudience: 'teacher', userWordbookOwnerId: 'teacher' })
-    const kept = [...words.slice(0, 3), words[5]]
+    // This one stands in another own book.
+    const item = { input_text: 'zyxwv', meaning_zh: '没有的词', display_text: 'zyxwv', source_metadata: { source_order: 1 } }
+    const p_request = {
+      p_request_id: crypto.randomUUID(),
+      p_title: '新',
+      p_description: '',
+      p_source_type: 'pasted_pairs',
+      p_items: [item],
+    }
+    await ask(account, '/rest/v1/rpc/create_member_personal_wordbook', { body: { p_request, p_complete_import: false } })
+    const [{ id: userEntryId }] = await ask<{ id: string }[]>(account, '/rest/v1/user_vocabulary_entries?select=id')
+    await answer(words[6], gone())
+    Object.assign(state.progress[`id:${words[6]}`], { userEntryId })
+    const kept = [...words.slice(0, 3), words[5], words[6]]
     dailyRecord().studySeconds += 60
     setTodayTarget(45)
     state.marks.words[words[4]] = { isMasteredOverride: true, masterUpdatedAt: 5, updatedAt: 5, previousProgress: null } as never
@@ -618,14 +631,14 @@ describe('after the backend has rewritten the history', () => {
 
     expect(syncStatusLabel()).toMatch(/^已同步/)
     const [day] = await stored<Record<string, number>>(account, 'study_daily')
-    expect([day.total_actions, day.correct_answers, day.study_seconds, day.target_new]).toEqual([4, 4, 60, 45])
-    expect([dailyRecord().totalActions, dailyRecord().studySeconds]).toEqual([4, 60])
+    expect([day.total_actions, day.correct_answers, day.study_seconds, day.target_new]).toEqual([5, 5, 60, 45])
+    expect([dailyRecord().totalActions, dailyRecord().studySeconds]).toEqual([5, 60])
     expect((await stored(account, 'learning_events')).map(row => row.word_id).sort()).toEqual(kept)
     expect(Object.keys(state.progress).sort()).toEqual(kept.map(id => `id:${id}`))
     expect(await stored(account, 'user_word_marks')).toHaveLength(1)
     await webLearningWritesSettled()
     const device = await hydrate(account.id)
-    expect([Object.keys(device.progress).length, device.outbox]).toEqual([4, []])
+    expect([Object.keys(device.progress).length, device.outbox]).toEqual([5, []])
   })
 
   it.each([
