@@ -26,6 +26,9 @@ describe('the days of a learner', () => {
     expect(learningTotals([remote, own])).toEqual({ newWords: 9, reviewWords: 5, actions: 9, seconds: 90 })
     expect(dailyValue(undefined, 'actions')).toBe(0)
     expect([...activeStudyDays([own, { study_date: '2026-03-03', target_new: 20 } as DailyRow])]).toEqual(['2026-03-02'])
+    // A page that was left open is seen again for a moment.
+    const glimpse = { study_date: '2026-03-04', study_seconds: 31, phrase_study_seconds: 28 }
+    expect([...activeStudyDays([remote, glimpse, { study_date: '2026-03-05', study_seconds: 60 }])]).toEqual(['2026-03-01', '2026-03-05'])
     expect(rowsBetween([remote, own], '2026-03-02', '2026-03-02')).toEqual([own])
   })
 

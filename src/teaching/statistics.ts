@@ -42,9 +42,9 @@ export function ownDailyRows(): (DailyRow & { study_date: StudyDay })[] {
   return [...days].map(([study_date, row]) => ({ ...row, study_date })).sort((a, b) => (a.study_date < b.study_date ? 1 : -1))
 }
 
-/** The days on which anything was learnt. */
+/** The days on which anything was learnt. Time counts by the minute, as it is told: a page that was left open is seen again for a moment. */
 export const activeStudyDays = (rows: readonly DailyRow[]): Set<StudyDay> =>
-  new Set(rows.filter(row => MEASURES.some(measure => dailyValue(row, measure) > 0)).map(dayOf))
+  new Set(rows.filter(row => MEASURES.some(measure => dailyValue(row, measure) >= (measure === 'seconds' ? 60 : 1))).map(dayOf))
 
 /** Both ends belong to it. */
 export const rowsBetween = <Row extends DailyRow>(rows: readonly Row[], start: StudyDay, end: StudyDay): Row[] =>

@@ -305,15 +305,16 @@ end $$;
 
 -- What students have learned
 
--- The last day on which each of them learnt anything. A day that only holds a changed target is none.
+-- The last day on which each of them learnt anything. A day that only holds a changed target is none, nor is one on which a page that was left
+-- open was seen again for a moment: time counts by the minute.
 create function public.get_latest_study_days() returns table (user_id uuid, study_date date)
 language sql stable security definer set search_path = '' as $$
   select person.id, latest.study_date
   from unnest(case when private.is_admin() then array(select id from public.profiles) else private.learners() end) person (id)
   cross join lateral (
     select daily.study_date from public.study_daily daily
-    where daily.user_id = person.id and greatest(new_words, reviewed_words, total_actions, study_seconds,
-      new_phrases, reviewed_phrases, phrase_total_actions, phrase_study_seconds) > 0
+    where daily.user_id = person.id and greatest(new_words, reviewed_words, total_actions,
+      new_phrases, reviewed_phrases, phrase_total_actions, (study_seconds + phrase_study_seconds) / 60) > 0
     order by daily.study_date desc limit 1
   ) latest
 $$;
