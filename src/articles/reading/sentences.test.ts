@@ -76,6 +76,16 @@ test('each sentence gets its translation', () => {
       '“还有汤吗？”安娜放下包问。外面又下起了雪。猫走了进来。',
     ).map(([, translation]) => translation),
   ).toEqual(['“还有汤吗？”', '安娜放下包问。', '安娜放下包问。', '外面又下起了雪。猫走了进来。'])
+  // So may two paragraphs have one translation between them.
+  const shared = ['He mended clocks. He had none himself.', 'People often asked him why.']
+  expect(
+    found(
+      shared.join('\n\n'),
+      '',
+      [],
+      shared.map(en => pair(en, '他修理钟表。他自己却一只也没有。人们常常问他为什么。')),
+    ).map(([, translation]) => translation),
+  ).toEqual(['他修理钟表。', '他自己却一只也没有。', '人们常常问他为什么。'])
   expect(found('One came. Two left.', '', [], [pair('One came. Two left.', '来了一个，走了两个。')])[0]).toEqual([
     'One came.',
     '',

@@ -86,17 +86,24 @@ export function alignSentences(
     other,
   )
 
+  // A translator may make one paragraph of several: they share it.
+  const isShared = (p: number) => given[p] !== undefined && given[p] === given[p + 1] && originals[p] !== originals[p + 1]
+  const matched: (readonly string[] | undefined)[] = []
+  for (let p = 0, next = 1; p < originals.length; p = next, next += 1) {
+    while (isShared(next - 1)) next += 1
+    const together = sentences.slice(p, next)
+    const found = matchSentences(together.flat(), others[p], other === 'en' ? ' ' : '')
+    let from = 0
+    for (const { length } of together) matched.push(found?.slice(from, (from += length)))
+  }
+
   return originals.flatMap((paragraphText, paragraphIndex) => {
     const [texts, known, whole] = [sentences[paragraphIndex], provided[paragraphIndex], given[paragraphIndex]]
-    let found: readonly string[] | null = null
-    let how: Alignment = 'missing'
-    if (whole !== undefined && texts.length === 1) {
+    let found = matched[paragraphIndex]
+    let how: Alignment = found ? 'structure' : whole === undefined ? 'missing' : 'paragraph'
+    if (whole !== undefined && texts.length === 1 && !(found && (isShared(paragraphIndex) || isShared(paragraphIndex - 1)))) {
       found = [whole]
       how = 'provided-paragraph'
-    } else {
-      found = matchSentences(texts, others[paragraphIndex], other === 'en' ? ' ' : '')
-      if (found) how = 'structure'
-      else if (whole !== undefined) how = 'paragraph'
     }
     return texts.map((text, sentenceIndex) => ({
       id: `p${paragraphIndex}s${sentenceIndex}`,
