@@ -50,6 +50,20 @@ function hasOpenWrite(run: TaskRun): boolean {
   )
 }
 
+/**
+ * What was proposed for this instruction and never begun, since a call before it failed or asked the user. Who has made good that one call
+ * easily forgets the others.
+ */
+function leftUndone(run: TaskRun): CallReceipt[] {
+  const writes = turnOf(run).filter(({ readOnly }) => !readOnly)
+  const isDone = ({ status }: CallReceipt) => status === 'completed'
+  return writes.filter(({ name, status }) => {
+    const same = writes.filter(call => call.name === name)
+    const since = same.slice(same.findIndex(call => !isDone(call)))
+    return status === 'pending' && since.filter(isDone).length < since.length / 2
+  })
+}
+
 const summaries = (receipts: readonly CallReceipt[]) => {
   const texts = receipts.map(({ result }) => replyText(result?.summary || result?.message).trim())
   return [...new Set(texts.filter(Boolean))].join('\n')
@@ -87,6 +101,7 @@ async function answeredByCalls(run: TaskRun): Promise<boolean> {
   }
   const { completeAfterTools, message } = JSON.parse(proposal!.content)
   if (!completeAfterTools) return false
+  if (await asksForRest(run)) return false
   const { completionMessage } = proposal!
   if (completionMessage) say(run, 'assistant', completionMessage, { receipt: true })
   else {
@@ -109,6 +124,8 @@ const ANSWER_CHECK =
   '刚才只返回了处理进度，用户尚未收到答案。请根据已有结果直接给具体内容，不要再次重复读取。要展示资料原文可用read_builtin_content的present:true；要当前窗口聊天原文用show_conversation，不把内部工具回执冒充用户已看到的消息。'
 const WORDS_CHECK =
   '尚未读取本人的错词记录。问的是有哪些错词时，先用get_word_error_history读取，不要猜造；问的是方法或建议时，直接给出完整答复。'
+const REST_CHECK =
+  '前面的操作中断时，同一批里后面的还没有做。用户仍然要的，现在按原参数继续做；已经用别的办法做好或不再需要的，直接结束。还没有做：'
 const COMPLETION_CHECK = '请按已有真实回执核验操作结果；打开页面或提交请求不代表保存完成。若需要本人输入请明确返回等待状态。'
 
 /** Has the planner answer better, once for an instruction. False: it was told so before. */
@@ -122,6 +139,13 @@ async function sentBack(run: TaskRun, name: string, code: string, message: strin
   report(run, { name, result: { userTurn, code, message } })
   await checkpoint(run)
   return true
+}
+
+/** Has the planner go on with what was left behind, or say that it isn't wanted any more. */
+async function asksForRest(run: TaskRun): Promise<boolean> {
+  const titles = leftUndone(run).map(({ name }) => tools.find(tool => tool.name === name)?.title ?? name)
+  if (!titles.length) return false
+  return sentBack(run, 'rest_check', 'CALLS_LEFT_UNDONE', `${REST_CHECK}${titles.join('、')}`)
 }
 
 const WORD_ERROR_READERS = ['get_word_error_history', 'get_weak_words', 'get_learning_data']
@@ -141,6 +165,7 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   if (done && !run.requiresAction && leavesMistakesUnread(run)) {
     if (await sentBack(run, 'words_check', 'WORD_ERROR_HISTORY_UNREAD', WORDS_CHECK)) return false
   }
+  if (done && (await asksForRest(run))) return false
   if (ONLY_PROGRESS.test(message)) {
     if (!run.requiresAction && turn.some(({ presentationMessageId }) => presentationMessageId)) {
       done = true

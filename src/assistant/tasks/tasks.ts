@@ -182,7 +182,13 @@ function takeInstruction(run: TaskRun, text: string, attachments: readonly Attac
   beginTurn(run, { edited, useAppTools: run.status === 'waiting' })
   // A yes wants it done: it is this instruction's work from now on. Who has filled in a form has done it, and may say so.
   const asked = open?.status !== 'waiting' || open.result?.requiresConfirmation
-  if (open && (chosen ? !isCancel(text) : asked && agrees(text))) open.userTurn = run.userTurn
+  if (open && (chosen ? !isCancel(text) : asked && agrees(text))) {
+    // So is what waited behind it.
+    const { userTurn } = open
+    for (const call of receiptsOf(run)) {
+      if (call === open || (call.userTurn === userTurn && call.status === 'pending')) call.userTurn = run.userTurn
+    }
+  }
   tellPlanner(run, { role: 'user', content: (edited ? revision(edited.content, text) : text) + listed(attachments) })
   const ids = attachments.length ? attachments.map(({ id }) => id) : edited?.attachmentIds
   const message = addUserMessage(run, chosen ? replyText(chosen.label) || '已选择' : text, ids)
