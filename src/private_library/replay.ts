@@ -34,9 +34,11 @@ function withMembership(favorite: Favorite | undefined, { id, createdAt, body, s
   } else if (book_id) put(book_id, action === 'add')
   const standard = String(shows?.default_book_id ?? '')
   if (remove_default && standard && standard !== book_id) put(standard, false)
+  // What this tap says nothing of stays as it was kept.
+  const told = Object.entries(item).filter(([, value]) => !favorite || (value !== '' && value !== null))
   return {
     ...favorite,
-    ...item,
+    ...(Object.fromEntries(told) as typeof item),
     books: [...books],
     is_favorite: books.size > 0,
     membership_ops: operations,

@@ -16,6 +16,8 @@ export interface NamedItem {
   target_key: string
   display_text: string
   meaning_zh: string
+  ipa_us?: string
+  ipa_uk?: string
 }
 
 const KEY = /^phr_[0-9a-f]{16}$/
@@ -25,7 +27,8 @@ async function official(type: 'word' | 'phrase', name: string): Promise<NamedIte
   if (type === 'word') {
     const row = isUuid(name) ? (await getLearningItemsByIds([name], [])).words[0] : await getLearningItemByTargetKey('word', name)
     if (!row || !('normalized_lemma' in row)) return null
-    return { content_type: type, target_key: row.normalized_lemma, display_text: row.lemma, meaning_zh: row.raw_meaning ?? '' }
+    const { normalized_lemma: target_key, lemma: display_text, raw_meaning, ipa_us, ipa_uk } = row
+    return { content_type: type, target_key, display_text, meaning_zh: raw_meaning ?? '', ipa_us: ipa_us ?? '', ipa_uk: ipa_uk ?? '' }
   }
   if (!isUuid(name) && !KEY.test(name)) {
     const found = (await searchDictionary(name, 10)).find(row => row.phrase_id && normalize(row.display_text) === normalize(name))

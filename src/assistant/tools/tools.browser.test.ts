@@ -4,7 +4,9 @@ import { makeRelay } from '../../../tests/support/relay.ts'
 import { createTeacherWordbook } from '../../cloud/wordbooks.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { state } from '../../core/state.ts'
+import { getAllFavorites } from '../../private_library/favourite-lists.ts'
 import { elsewhere, setLine } from '../../private_library/library.fixture.ts'
+import { addWordToPersonalWordbook } from '../../private_library/memberships.ts'
 import { confirm } from './confirm.ts'
 import { assistantOf, done, newCall } from './context.fixture.ts'
 import { clearOwner, get, put, recordKey } from './records.ts'
@@ -285,6 +287,12 @@ it('keeps favourites and their books, and deletes a book only after a yes', asyn
   const { wordbookId } = await done(manageFavoriteWordbook, { action: 'create', name: '旅行' })
   const item = { word: 'apple', meaning: '苹果', contentType: 'word' }
   expect(await done(changeFavorite, { action: 'add', item, wordbookId })).toMatchObject({ favorite: true, wordbookId })
+  // What its card has told stays when the word goes to another book.
+  const pear = { content_type: 'word', target_key: 'pear', meaning_zh: '雪梨', ipa_uk: '/peə/', source_label: '水果' } as const
+  await addWordToPersonalWordbook(pear)
+  await done(changeFavorite, { action: 'add', item: { word: 'pear' }, wordbookId })
+  expect((await getAllFavorites()).find(({ target_key }) => target_key === 'pear')).toMatchObject({ ...pear, books: [wordbookId] })
+  await done(changeFavorite, { action: 'remove', item: { word: 'pear' } })
   const listed = await done(listFavorites, { wordbookId, query: '苹果' })
   expect(listed.modelResult).toMatchObject({ totalCount: 1, nextOffset: null, items: [{ word: 'apple' }] })
   const shown = (listed.modelResult as { items: Record<string, unknown>[] }).items[0]

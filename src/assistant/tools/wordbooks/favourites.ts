@@ -41,11 +41,14 @@ finders.favourites = async (context, name) => {
 
 const wordOf = (item: Favorite) => item.display_text || item.target_key
 
-/** As it stands among the favourites: what has no official name is called there as the learner knows it. */
-async function keptName(context: ToolContext, { content_type, target_key, display_text }: NamedItem) {
+/** As it stands among the favourites: there it is called, and means, what the learner knows. */
+async function keptItem(context: ToolContext, given: Record<string, unknown>): Promise<{ target: NamedItem; word: string }> {
+  const named = await givenItem(context, given)
   const kept = await run(context, getAllFavorites)
-  const found = kept.find(item => item.content_type === content_type && item.target_key === target_key)
-  return found ? wordOf(found) : display_text
+  const found = kept.find(item => item.content_type === named.content_type && item.target_key === named.target_key)
+  return found
+    ? { target: { ...found, meaning_zh: found.meaning_zh ?? '' }, word: wordOf(found) }
+    : { target: named, word: named.display_text }
 }
 
 const REMOVAL = /移出|移除|删|去掉|取消收藏|不(?:要|用)?收藏/
@@ -78,6 +81,7 @@ export const listFavorites = tool({
       meaning: item.meaning_zh,
       contentType: item.content_type,
       targetKey: item.target_key,
+      addedAt: item.added_at,
       ...(item.word_id && { wordId: item.word_id }),
       ...(item.phrase_id && { phraseId: item.phrase_id }),
     }))
@@ -152,15 +156,14 @@ export const changeFavorite = tool({
   confirmation: {
     when: ({ action }) => action === 'remove',
     async subject({ item, wordbookId }, context) {
-      const word = await keptName(context, await givenItem(context, item))
+      const { word } = await keptItem(context, item)
       const book = personalWordbooks().find(({ id }) => id === wordbookId)
       return wantsItGone(word, context.said) ? null : `将“${word}”移出${book ? `“${book.name}”` : '收藏'}`
     },
     otherwise: '移出收藏',
   },
   async work({ action, item, wordbookId }, context) {
-    const target = await givenItem(context, item)
-    const word = await keptName(context, target)
+    const { target, word } = await keptItem(context, item)
     const before = getPersonalWordbookMemberships(target)
     await confirmedPrivate(context, () => {
       if (action === 'add') return addWordToPersonalWordbook(target, wordbookId || undefined)
