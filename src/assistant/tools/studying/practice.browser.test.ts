@@ -52,6 +52,9 @@ async function studying(route = 'home') {
 it('plays, practises and lists the favourites of a book themselves, beside the own study', async () => {
   await enter(await makeAccount())
   const session = await studying()
+  // Who hears another book studies the own one tomorrow.
+  expect(await start({ mode: 'listening', wordbookId: 'cet4' })).toMatchObject({ started: true })
+  expect(currentBookCode()).toBe('zhongkao')
   const { id } = await createPersonalWordbook('难词')
   const items = WORDS.slice(40, 43)
   for (const item of items) await addWordToPersonalWordbook(item, id)
@@ -92,7 +95,10 @@ it('takes no session away from a learner who is answering, and says what became 
   })
   expect(state.study.session?.sessionId).toBe(session?.sessionId)
   const { summary } = await start({ mode: 'new', wordbookId: 'cet4' })
-  expect([currentBookCode(), summary]).toEqual(['cet4', expect.stringContaining('新学没有学完')])
+  expect([currentBookCode(), summary]).toEqual([
+    'cet4',
+    expect.stringMatching(/正在背的词书由《中考核心词汇》换成了《四级核心词汇》。之前的新学没有学完/),
+  ])
   // Who begins while the book is on its way isn't interrupted either.
   vi.mocked(getUserWordbooks).mockImplementationOnce(async () => {
     await studying('study')

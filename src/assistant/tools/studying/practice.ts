@@ -3,13 +3,13 @@ import { ownStudy, studyPreviewReturnStack } from '../../../core/borrowed.ts'
 import { exitStudyImmediately, navigateTo } from '../../../core/page/navigate.ts'
 import { openRoom } from '../../../core/rooms.ts'
 import type { Route } from '../../../core/routes.ts'
-import { type AppStudySession, type StudyMode, state } from '../../../core/state.ts'
+import { type StudyMode, state } from '../../../core/state.ts'
 import { saveState } from '../../../core/store/save.ts'
 import { sameItem } from '../../../engine/items.ts'
 import { sessionRemaining } from '../../../engine/session.ts'
 import type { StudyItem } from '../../../engine/types.ts'
 import { currentBookCompletionMetrics } from '../../../learning/counts.ts'
-import { libraryStatus } from '../../../learning/current-book.ts'
+import { currentBook, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus } from '../../../learning/current-book.ts'
 import { allDueProgressEntries, allWeakProgressEntries, historicalDueProgressEntries } from '../../../learning/lists.ts'
 import { dailyTrainingScopeMatches } from '../../../learning/training-scope.ts'
 import { loadUserWordbookCatalog, selectUserWordbook, userWordbookById } from '../../../library/own/user-wordbooks.ts'
@@ -49,10 +49,22 @@ function inTheMiddle(wanted: StartArgs): ToolResult | null {
   return goesOn ? null : askWhoAnswers('换', '成新的学习')
 }
 
-/** What became of the session that was open before. */
-function putAside(before: AppStudySession | null): string {
-  if (!before || ownStudy().session?.sessionId === before.sessionId) return ''
-  return `。之前的${MODES[before.mode] ?? '学习'}没有学完，答过的都已记录，可随时继续`
+/** The session that is open, and the book in study. */
+const present = () => ({ session: unfinished(), book: hasActiveUserWordbookStudy() || currentBook() ? currentBookTitle() : '' })
+type Present = ReturnType<typeof present>
+
+/** Who wants to see a book, or some words of it, hasn't asked to study it from now on: it is told, with the one to go back to. */
+function bookChange({ book }: Present): string {
+  const now = currentBookTitle()
+  return book === now ? '' : `正在背的词书${book ? `由《${book}》换成了` : '是'}《${now}》`
+}
+
+/** What became of what was there before. */
+function putAside(before: Present): string {
+  const { session } = before
+  const isOpen = !session || ownStudy().session?.sessionId === session.sessionId
+  const left = isOpen ? '' : `之前的${MODES[session.mode] ?? '学习'}没有学完，答过的都已记录，可随时继续`
+  return [bookChange(before), left].map(text => text && `。${text}`).join('')
 }
 
 // Word books
@@ -67,7 +79,7 @@ export const openWordbook = tool({
   async work({ activate = false, ...choice }, context): Promise<ToolResult> {
     const asked = inTheMiddle({ mode: 'quick' })
     if (asked) return asked
-    const before = unfinished()
+    const before = present()
     // An official book has no page but that of the book in study.
     const found = await bookSource(choice, context, activate || 'official')
     const { kind, id: wordbookId, revisionId, title, items } = found
@@ -94,7 +106,7 @@ export const openWordbook = tool({
       kind,
       itemCount: items.length,
       route: state.route,
-      summary: `${activate ? `正在背的词书已换成《${title}》` : `已打开《${title}》`}${putAside(before)}`,
+      summary: `已打开《${title}》${putAside(before)}`,
     }
   },
 })
@@ -213,8 +225,9 @@ async function startAudio(mode: 'listening' | 'audio-dictation', args: StartArgs
       { label: '开始新的', value: `结束上次的${title}，开始新的` },
     ])
   }
-  const before = unfinished()
-  const source = wordbookId ? await bookSource(args, context, true) : await bookInStudy(context)
+  const before = present()
+  const studied = await bookInStudy(context)
+  const source = wordbookId ? await bookSource(args, context) : studied
   const inScope = () => (scope === 'custom' ? [] : source.items.filter(dailyTrainingScopeMatches(scope)))
   const items = itemIds?.length ? selectItems(source.items, { itemIds }) : selectItems(inScope())
   navigateTo(mode)
@@ -245,7 +258,7 @@ async function openPracticePage(
     navigateTo(route)
     return { opened: true, verified: state.route === route, goalCompleted: true, route, summary: `已打开${title}` }
   }
-  const before = unfinished()
+  const before = present()
   const source = await bookSource(args, context, Boolean(wordbookId))
   if (source.kind === 'favorite') {
     if (itemIds.length > 0) throw ownScreenOnly()
@@ -276,7 +289,7 @@ async function startSession(mode: string, args: StartArgs, context: ToolContext)
   const { wordbookId, itemIds = [] } = args
   const reviewsBook = mode === 'book-review'
   if (!reviewsBook && !isStudyMode(mode)) throw actionFailed('学习模式无效')
-  const before = unfinished()
+  const before = present()
   const source = await bookSource(args, context, Boolean(wordbookId))
   await run(context, readLearningRecords)
   const kept = source.kind === 'favorite' ? undefined : KEPT[mode]
