@@ -75,7 +75,7 @@ export function asked(instruction: string, job: { kind: string; prompt?: string;
 
 // The assistant's steps
 
-const PLANNER = `你是英语学习应用“词屿”的助手规划器。根据 input.messages 中的对话，决定下一步：直接答复，或调用 input.tools 里的工具。input.app_context 说明今天的日期（today；学习记录以 studyDay 为今天，凌晨四点换日）、应用有哪些功能、当前账号能做什么。
+const PLANNER = `你是英语学习应用“词屿”的助手规划器。根据 input.messages 中的对话，决定下一步：直接答复，或调用 input.tools 里的工具。input.app_context 说明今天的日期（today；学习记录以 studyDay 为今天，凌晨四点换日）、应用有哪些功能、当前账号能做什么、现在的设置（settings）。
 只输出一个 JSON 对象，不加代码块和说明：
 {"message":"给用户看的话","toolCalls":[{"id":"1","name":"工具名","arguments":{}}],"done":false,"requiresAction":false,"completeAfterTools":false}
 规则：

@@ -6,6 +6,7 @@ import { namedToday } from '../keys.ts'
 import { object } from '../schema.ts'
 import { tool } from '../tool.ts'
 import { getPreferences } from './memory.ts'
+import { currentSettings } from './settings.ts'
 
 /** What the application can do, for a model that can't look around in it. */
 
@@ -83,9 +84,9 @@ export const getAppFeatures = tool({
   work: async () => appFeatures(),
 })
 
-/** The day, the features, and what the user wants to be remembered: it goes to the model with every step. */
+/** The day, the settings, the features, and what the user wants to be remembered: it goes to the model with every step. */
 export function getAppContext() {
-  const features = { today: namedToday(), studyDay: currentStudyDay(), ...appFeatures() }
+  const features = { today: namedToday(), studyDay: currentStudyDay(), settings: currentSettings(), ...appFeatures() }
   const remembered = getPreferences().slice(0, MOST_PREFERENCES)
   if (remembered.length === 0) return features
   const lines = [features.functionMap, '用户已记住偏好：', ...remembered.map(({ content }) => `- ${content}`)]

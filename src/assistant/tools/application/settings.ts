@@ -5,7 +5,13 @@ import { android } from '../../../core/host.ts'
 import { unsentMark } from '../../../core/outbox.ts'
 import { applyAppTheme, applyGlobalTextScale } from '../../../core/page/appearance.ts'
 import { render } from '../../../core/page/render.ts'
-import { DETAIL_READ_ALOUD_MODES, GLOBAL_FONT_LEVELS, ITEM_STUDY_TABS, REVIEW_HISTORY_DAYS } from '../../../core/settings/choices.ts'
+import {
+  DETAIL_READ_ALOUD_MODES,
+  type FontLevel,
+  GLOBAL_FONT_LEVELS,
+  ITEM_STUDY_TABS,
+  REVIEW_HISTORY_DAYS,
+} from '../../../core/settings/choices.ts'
 import {
   type DailyReminder,
   dailyReminder,
@@ -19,6 +25,7 @@ import { APP_THEMES } from '../../../core/settings/themes.ts'
 import { type ContentKind, state } from '../../../core/state.ts'
 import { saveState } from '../../../core/store/save.ts'
 import { isRecord } from '../../../engine/loose.ts'
+import { currentBookTitle } from '../../../learning/current-book.ts'
 import { selectStudyBook } from '../../../library/book.ts'
 import { completeWordbookPrompt } from '../../../library/import/import-prompts.ts'
 import { setDailyReminder } from '../../../platform/reminder.ts'
@@ -110,6 +117,7 @@ function shownValue(name: string, value: unknown): string {
     return reminder.enabled ? timeText(reminder) : '关'
   }
   if (name === 'themeKey') return themes[String(value)]?.name ?? ''
+  if (name === 'studyFontLevel') return GLOBAL_FONT_LEVELS[value as FontLevel]?.label ?? ''
   if (name === 'accent') return ACCENTS[String(value)] ?? ''
   if (name === 'reviewHistoryDays') return value ? `${value}天` : '不限'
   if (typeof value === 'boolean') return value ? '开' : '关'
@@ -120,6 +128,15 @@ function shownValue(name: string, value: unknown): string {
 function changeText(name: string, value: unknown, before: unknown): string {
   const [then, now] = [before, value].map(each => shownValue(name, each))
   return `${CHECKS[name][2]}${then && now && then !== now ? `由${then}` : ''}${now && `改为${now}`}`
+}
+
+/** As they are now: “读慢点” doesn't say how slow that is. */
+export function currentSettings() {
+  const { dailyNew, extraBatch, accent, rate, excludeMastered, reviewHistoryDays, studyFontLevel, themeKey } = state.settings
+  const { detailReadAloudMode, itemStudyTabOrder } = state.settings
+  const { enabled, hour, minute } = dailyReminder()
+  const shown = { studyFontLevel, themeKey, detailReadAloudMode, itemStudyTabOrder, reminder: { enabled, hour, minute } }
+  return { dailyNew, extraBatch, accent, rate, excludeMastered, reviewHistoryDays, ...shown }
 }
 
 // Changing it
@@ -157,6 +174,9 @@ export const updateSettings = tool({
   async work({ changes: given }: { changes: SettingChanges }, context): Promise<ToolResult> {
     const changes = { ...withWholeReminder(given) }
     validateSettings(changes)
+    // Who wants one of them first leaves the others as they stand.
+    const order = changes.itemStudyTabOrder as string[] | undefined
+    if (order) changes.itemStudyTabOrder = [...new Set([...order, ...state.settings.itemStudyTabOrder])]
     const books: Record<string, OfficialBook> = {}
     for (const [field, kind] of Object.entries(BOOK_FIELDS)) {
       if (changes[field]) books[field] = await officialBook(kind, String(changes[field]), context)
@@ -164,7 +184,7 @@ export const updateSettings = tool({
     for (const [field, { code }] of Object.entries(books)) changes[field] = code
     const before: Record<string, unknown> = { ...state.settings, reminder: dailyReminder() }
     const told = Object.entries(changes).map(([name, value]) =>
-      books[name] ? `${CHECKS[name][2]}改为${books[name].name}` : changeText(name, value, before[name]),
+      books[name] ? `${CHECKS[name][2]}由${currentBookTitle()}改为${books[name].name}` : changeText(name, value, before[name]),
     )
     const { selectedBookCode, selectedPhraseBookCode, completeWordbookPrompt: prompt, reminder, ...regular } = changes
     // Both can be chosen; the phrase book is then the one in study.
