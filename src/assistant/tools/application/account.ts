@@ -66,9 +66,10 @@ export const accountAction = tool({
 
 /** The answer is the row as the backend has it now. */
 async function rename(context: ToolContext, name: string): Promise<ToolResult> {
+  const before = state.cloudProfile?.display_name
   const profile = await run(context, () => updateDisplayName(name))
   changeProfile(profile)
-  return { ...profile, saved: true, verified: true, summary: `昵称已改为“${profile.display_name}”` }
+  return { ...profile, saved: true, verified: true, summary: `昵称已${before ? `由“${before}”` : ''}改为“${profile.display_name}”` }
 }
 
 /** Opens the end of somebody else's account. The administrator types whose it is, and the own password. */

@@ -343,7 +343,7 @@ export const teacherNote = tool({
     const saved = await own()
     if (saved?.teacher_comment !== note) throw unread('教师评语尚未回读确认')
     dropEveryView()
-    const summary = `已保存${who}${reportText({ reportType, periodStart, periodEnd })}的评语`
+    const summary = `已${note.trim() ? '保存' : '清空'}${who}${reportText({ reportType, periodStart, periodEnd })}的评语`
     return { ...saved, saved: true, verified: true, summary }
   },
 })
