@@ -16,6 +16,7 @@ import {
   useTools,
   workOn,
 } from '../conversations/run.ts'
+import { getPreferences } from '../tools/application/memory.ts'
 import { readBuiltinContent } from '../tools/content/builtin.ts'
 import { namedToday, stableId } from '../tools/keys.ts'
 import type { Attachment } from '../tools/tool.ts'
@@ -104,7 +105,11 @@ const MOST_READ = 16_000
 /** The texts that the last work with the application has read, unless the chat shows them. What follows is mostly about these, as with a file. */
 function readBefore(run: TaskRun): Material[] {
   const { steps, userTurn } = run
-  const reads = receiptsOf(run).filter(call => hasReadText(call) && call.status === 'completed' && !call.presentationMessageId)
+  const calls = receiptsOf(run).filter(({ status }) => status === 'completed')
+  // An article that was changed since says something else.
+  const isOld = ({ arguments: { articleId } }: CallReceipt, at: number) =>
+    articleId !== undefined && calls.slice(at + 1).some(call => !call.readOnly && call.arguments.articleId === articleId)
+  const reads = calls.filter((call, at) => hasReadText(call) && !call.presentationMessageId && !isOld(call, at))
   const last = Math.max(...reads.map(call => call.userTurn))
   if (userTurn - last >= WINDOW / 2) return []
   const texts = reads.filter(call => call.userTurn === last)
@@ -143,9 +148,11 @@ async function inputOf(run: TaskRun, operationId: string) {
   const user = run.chat.findLast(({ role }) => role === 'user')!
   const attachments = replyAttachments(run, user)
   const read = readBefore(run)
+  const remembered = getPreferences().map(({ content }) => content)
   const write = (materials: readonly Material[]) => ({
     conversation: conversationOf(run, user),
     today: namedToday(),
+    ...(remembered.length > 0 && { remembered }),
     ...(materials.length + read.length > 0 && { materials: [...materials, ...read] }),
     ...(run.directReply && { autoRoute: true }),
   })

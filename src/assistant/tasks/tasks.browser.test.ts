@@ -9,6 +9,7 @@ import { elsewhere, setLine } from '../../private_library/library.fixture.ts'
 import { flushCheckpoint, ready } from '../conversations/checkpoints.ts'
 import { openEmpty, openHistory } from '../conversations/history.ts'
 import { current, type Snapshot, subscribe } from '../conversations/in-memory.ts'
+import { manageMemory } from '../tools/application/memory.ts'
 import { openPage } from '../tools/application/open-page.ts'
 import { extractMaterial, getArticle, importArticle } from '../tools/articles/articles.ts'
 import { confirm } from '../tools/confirm.ts'
@@ -204,6 +205,46 @@ it('believes no "done" after a write that failed or waits, even if the planner s
   plan(remove, said)
   expect(await submit('删除收藏词本')).toMatchObject({ status: 'waiting' })
   expect(await submit('不删了')).toMatchObject({ status: 'completed' })
+})
+
+it('has done what stood behind a call that failed or asked, before it says that all is done', async () => {
+  const creating = (...names: string[]) => ({
+    toolCalls: names.map((name, i) => ({
+      id: `${i}`,
+      name: 'manage_favorite_wordbook',
+      arguments: { action: name ? 'create' : '新建', name },
+    })),
+    done: false,
+    completeAfterTools: true,
+  })
+  const done = async () => (await submit('新建三个收藏词本', { newTask: true }))?.messages.slice(1).map(({ content }) => content)
+  const told = (...names: string[]) => names.map(name => `已新建收藏词本“${name}”`)
+  // Who has mended the first call forgets the others.
+  plan(creating('', '美食', '学校'), creating('旅行'), creating('美食', '学校'))
+  expect(await done()).toEqual(told('旅行', '美食', '学校'))
+  // Whoever has made good all of them isn't asked again.
+  plan(creating('', '工作', '家'), creating('运动', '工作', '家'))
+  expect(await done()).toEqual(told('运动', '工作', '家'))
+
+  vi.mocked(confirm).mockResolvedValueOnce(false).mockResolvedValue(true)
+  const [{ id: wordbookId }] = await booksOf(ann)
+  const remove = { id: 'r', name: 'manage_favorite_wordbook', arguments: { action: 'delete', wordbookId } }
+  const note = { id: 'n', name: 'save_note', arguments: { targetKey: 'apple', text: '红的', mode: 'append' } }
+  const calls = (...toolCalls: object[]) => ({ toolCalls, done: false, completeAfterTools: true })
+  plan(calls(remove, note), calls(remove), calls(note))
+  expect(await submit('删除收藏词本旅行，再给 apple 记笔记', { newTask: true })).toMatchObject({ status: 'waiting' })
+  const { status, messages } = (await submit('确认'))!
+  expect([status, messages.slice(-2).map(({ content }) => content)]).toEqual([
+    'completed',
+    ['已删除收藏词本“旅行”', '“apple”的笔记里已加上：红的'],
+  ])
+})
+
+it('keeps in mind what it was to remember, also where it only explains', async () => {
+  vi.mocked(confirm).mockResolvedValue(true)
+  await manageMemory.execute({ action: 'remember', content: '解释单词时用英文' }, newCall())
+  await submit('abandon 怎么用？')
+  expect(vi.mocked(ai.assistantGenerate).mock.lastCall![0].input).toMatchObject({ remembered: ['解释单词时用英文'] })
 })
 
 it('goes on after a lost connection without doing or paying anything twice', async () => {
