@@ -7,6 +7,7 @@ test('sentences end where a reader ends them, also where the browser has no rule
     ['Mr. Smith arrived. He sat\ndown.', 'en', ['Mr. Smith arrived.', 'He sat\ndown.']],
     ['He met Gen. Lee and J. K. Wood of the U.S. Army. Who?', 'en', ['He met Gen. Lee and J. K. Wood of the U.S. Army.', 'Who?']],
     ['It was Leeds vs. York on Dec. 5. Who won?', 'en', ['It was Leeds vs. York on Dec. 5.', 'Who won?']],
+    ['“Stop!” he cried at No. 5. “Why?!” “Why not?”', 'en', ['“Stop!” he cried at No. 5.', '“Why?!”', '“Why not?”']],
     ['21. Who came? A. He did. B. Nobody.', 'en', ['21. Who came?', 'A. He did.', 'B. Nobody.']],
     [
       'He left.[1][a] “Why?”[2] See p. 12. It was cold.3 Nobody came.',
@@ -14,6 +15,7 @@ test('sentences end where a reader ends them, also where the browser has no rule
       ['He left.[1][a]', '“Why?”[2]', 'See p. 12.', 'It was cold.3', 'Nobody came.'],
     ],
     ['他来了。她说：“走！”', 'zh', ['他来了。', '她说：“走！”']],
+    ['“停！”他喊道。“走吧！”门开了。', 'zh', ['“停！”他喊道。', '“走吧！”', '门开了。']],
     ['他说。“走吧！”（没人动。）', 'zh', ['他说。', '“走吧！”', '（没人动。）']],
     ['他来了。[1] 她走了。', 'zh', ['他来了。[1]', '她走了。']],
     ['', 'en', []],
@@ -72,10 +74,10 @@ test('each sentence gets its translation', () => {
   // A translator may make one sentence of two, and two of the next: as many of them say nothing.
   expect(
     found(
-      '"Is there any soup left?" Anna asked. She put down her bag. Outside it had begun to snow again, and the cat came in.',
-      '“还有汤吗？”安娜放下包问。外面又下起了雪。猫走了进来。',
+      '"Is there any soup left?" asked Anna. She put down her bag. Outside it had begun to snow again, and the cat came in. It was hungry.',
+      '“还有汤吗？”安娜放下包问道。外面又下起了雪。猫走了进来。它饿了。',
     ).map(([, translation]) => translation),
-  ).toEqual(['“还有汤吗？”', '安娜放下包问。', '安娜放下包问。', '外面又下起了雪。猫走了进来。'])
+  ).toEqual(['“还有汤吗？”安娜放下包问道。', '“还有汤吗？”安娜放下包问道。', '外面又下起了雪。猫走了进来。', '它饿了。'])
   // So may two paragraphs have one translation between them.
   const shared = ['He mended clocks. He had none himself.', 'People often asked him why.']
   expect(

@@ -35,8 +35,8 @@ function distance(one: Traits, other: Traits, count: number): number {
   const longer = (one.length - other.length) ** 2 / (one.length + other.length)
   return 0.075 * longer + 0.5 * Math.abs(one.marks - other.marks) + (one.isSaid === other.isSaid ? 0 : 0.5) + 0.6 * (count - 2)
 }
-/** On average. Beyond that, the translation leaves something out or tells it in another order. */
-const MOST_DISTANCE = 0.5
+/** On average. From there on, the translation leaves something out or tells it in another order. */
+const MOST_DISTANCE = 0.6
 /** The time grows with the square. */
 const MOST_SENTENCES = 500
 
@@ -73,5 +73,5 @@ export function matchSentences(texts: readonly string[], translations: readonly 
     i -= down
     j -= across
   }
-  return sums.at(-1)! <= MOST_DISTANCE * groups ? found : null
+  return sums.at(-1)! < MOST_DISTANCE * groups ? found : null
 }

@@ -8,8 +8,10 @@ const NO_ENDS = [
   /(?<![A-Za-z\d_])([A-HJ-Z])\.(?=\s+[A-Z])(?!\s+(?:An?|And|As|At|But|For|He|Her|His|How|I|If|In|It|Its|My|No|Now|On|Or|Our|She|So|That|The|Their|Then|There|These|They|This|Those|To|We|What|When|Where|Who|Why|Yes|You|Your)\b)/g,
   // “on Jan. 5”, “England vs. France”
   /(?<![A-Za-z\d_])(Jan|Feb|Aug|Sept?|Oct|Nov|Dec|vs)\.(?=\s+[A-Z\d])/g,
-  // “see p. 12”
-  /(?<![A-Za-z\d_])(pp?|Figs?|Vol|Ch)\.(?=\s+\d)/g,
+  // “see p. 12”, “No. 1 Middle School”
+  /(?<![A-Za-z\d_])(pp?|figs?|vol|ch|nos?)\.(?=\s+\d)/gi,
+  // “‘Stop!’ he cried.”
+  /()[!?](?=[!?]*["'”’)]*\s+[a-z])/g,
   // “21. What …”, “A. He …”
   /(?<=(?:^|\n|[.!?]["'”’)]?\s)\s{0,3})(\d{1,3}|[A-Z])\.(?=\s+\S)/g,
 ]
@@ -17,6 +19,8 @@ const NO_ENDS = [
 /** “… in 1844.[1][a] It …”, “… in 1844.² It …” and “… a medicine.1 It …”: what refers to a note still belongs to the sentence. */
 const NOTES =
   /(?<=[A-Za-z\d\u3400-\u9fff]["'”’)]?)[.!?。！？]["'”’)]?(?:(?:\[[^[\]\n]{1,20}\])+|[¹²³⁰-⁹]+|(?<=[a-z]{2}[.!?]["'”’)]?)\d{1,2}(?=\s+["“‘]?[A-Z]))/g
+/** “‘停！’他喊道。” */
+const SAID = /[！？](?=[！？]*[”」][^，。！？“”「」\n]{0,12}[说問问道喊叫答想])/g
 /** No blank stands before them in Chinese: they would end the sentence before. */
 const OPENINGS = /[“‘「『（《【]/g
 const withEndBehind = (end: string) => STOP.repeat(end.length - 1) + end[0]
@@ -51,7 +55,7 @@ export function sentencesOfEach(texts: readonly string[], language: 'en' | 'zh' 
   // Every place in the copy is the same place in the texts; a line ends where a paragraph does.
   let copy = sources.map(source => source.replace(/[\r\n]/g, ' ')).join('\n')
   if (language === 'en') for (const pattern of NO_ENDS) copy = copy.replace(pattern, `$1${STOP}`)
-  else copy = copy.replace(OPENINGS, '字')
+  else copy = copy.replace(SAID, STOP).replace(OPENINGS, '字')
   copy = copy.replace(NOTES, withEndBehind)
   segmenters[language] ??= new Intl.Segmenter(language, { granularity: 'sentence' })
   const ends = endsOf(copy, segmenters[language])
