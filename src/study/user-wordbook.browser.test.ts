@@ -191,6 +191,14 @@ test('an assigned book decides the day while its task runs, and goes when the te
   expect([words().length, hasActiveUserWordbookStudy()]).toEqual([2, true])
   refused.mockRestore()
 
+  const drawn: number[] = []
+  features.pages.books = { draw: () => drawn.push(todayTarget()) }
+  signInAs(teacher)
+  await books.assignTeacherWordbook({ ...task, dailyNewWords: 13 })
+  signInAs(learner)
+  await updateLibrary()
+  expect(drawn, 'what the teacher asks for now').toContain(13)
+
   signInAs(teacher)
   await books.cancelTeacherWordbookAssignment(assignment.id)
   signInAs(learner)

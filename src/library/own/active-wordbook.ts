@@ -90,6 +90,10 @@ async function refreshAssignment(current: () => boolean) {
   if (!assignment) throw denied(CANCELLED)
   if (!wordbookAssignmentState(assignment).canStudy) throw denied('任务尚未开始')
   state.library.activeUserAssignment = assignment
+  if (assignment.updated_at === before.updated_at) return
+  // The teacher asks for another number of words, or until another day.
+  saveState()
+  render()
 }
 
 /** What the teacher has given of the same book in place of what was taken back. */
