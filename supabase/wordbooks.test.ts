@@ -418,6 +418,13 @@ test('a corrected entry stays the same in the next version, and what was learned
   // Who learns the first version goes on with the official word.
   expect((await read(student, book, { p_revision_id: book.revision_id })).items).toMatchObject([{ current_matched_word_id: id(80) }, {}])
 
+  // Corrected where the next version is made, an entry stays the same as well.
+  const typo = await createForClass(teacher, 36, [item('knowlegde'), item('wvu')])
+  const [wrong] = (await read(teacher, typo)).items as unknown as Answer[]
+  const items = [item('wvu'), item('know-how', { corrects: wrong!.user_entry_id })]
+  await base.call(teacher, 'publish_teacher_wordbook_revision', request(37, items, { p_wordbook_id: typo.wordbook_id }))
+  expect((await read(teacher, typo)).items).toMatchObject([{}, { user_entry_id: wrong!.user_entry_id, display_text: 'know-how' }])
+
   // One that was replaced by another word is that from now on: nobody has learned it.
   const other = await createForClass(teacher, 34, [item('frobbing', { meaning_zh: '甲物' })])
   const [replaced] = (await read(teacher, other)).items as unknown as Answer[]

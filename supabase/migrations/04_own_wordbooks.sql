@@ -462,25 +462,27 @@ begin
       coalesce(item -> 'source_metadata', '{}') as source_metadata, private.vocabulary_text(item ->> 'input_text') as normalized_text,
       case when item ->> 'lexical_type' in ('word', 'phrase') then item ->> 'lexical_type'
         when private.vocabulary_text(item ->> 'input_text') like '% %' then 'phrase' else 'word' end as lexical_type,
-      coalesce(item ->> 'match_status' in ('inflection', 'variant'), false) as is_form
+      coalesce(item ->> 'match_status' in ('inflection', 'variant'), false) as is_form, private.as_uuid(item ->> 'corrects') as corrects
     from jsonb_array_elements(items) with ordinality as list (item, ordinality)
   ), given as materialized (
     -- Each entry is asked. So a form of a word that the book has already, itself or in another form, counts for itself.
     select source_order, input_text, display_text, meaning_zh, case when not repeats then word_id end as word_id, phrase_id,
-      case when not repeats then match_status end as match_status, source_metadata, normalized_text, lexical_type
+      case when not repeats then match_status end as match_status, source_metadata, normalized_text, lexical_type, corrects
     from (select *, is_form and row_number() over (partition by word_id order by is_form, source_order) > 1 as repeats from listed) listed
   ), declined as materialized (
     select distinct text from private.match_vocabulary((select array_agg(normalized_text) from given where word_id is null and phrase_id is null))
   ), corrected as materialized (
-    -- An entry that counts for itself stays the same one under a corrected text. Nobody has declined a link for that. One that neither begins
-    -- nor means the same any more is another word, which nobody has learned yet.
-    select distinct on (text) private.vocabulary_text(display_text) as text, user_entry_id
-    from private.wordbook_items
-    where revision_id = book.current_revision_id and official_text is null and display_text <> input_text
-      and private.vocabulary_text(display_text) <> private.vocabulary_text(input_text)
-      and (lower(left(display_text, 2)) = lower(left(input_text, 2))
-        or coalesce(meaning_zh ~ ('[' || private.signs_of(original_meaning_zh) || ']'), true))
-    order by text, source_order
+    -- An entry that counts for itself stays the same one under a corrected text, be it corrected on the book's page or with this revision.
+    -- Nobody has declined a link for that. One that neither begins nor means the same any more is another word, which nobody has learned yet.
+    select distinct on (text) text, user_entry_id
+    from private.wordbook_items item left join given on corrects = user_entry_id
+    cross join lateral (
+      select coalesce(normalized_text, private.vocabulary_text(item.display_text)) as text, coalesce(given.meaning_zh, item.meaning_zh) as meaning
+    ) now
+    where revision_id = book.current_revision_id and official_text is null and text <> private.vocabulary_text(item.input_text)
+      and (left(lower(text), 2) = lower(left(item.input_text, 2))
+        or coalesce(meaning ~ ('[' || private.signs_of(original_meaning_zh) || ']'), true))
+    order by text, item.source_order
   ), added as (
     -- An entry whose link was declined is nobody's to link later.
     insert into public.user_vocabulary_entries (owner_id, input_text, normalized_text, lexical_type, match_status)

@@ -104,7 +104,7 @@ const PIECES: readonly (readonly [kind: Kind | typeof kindOfLetters, pattern: Re
   ['l', new RegExp(`(?<=[^A-Za-z\\d.'-])${LABEL}`, 'y')],
   // What a meaning like ……的数量 or ……之一 leaves open belongs to it.
   ['c', new RegExp(`(?:(?<![….])(?:…+|\\.{3,})(?=的(?!确)|之))?(?:(?<![A-Za-z\\d])${LETTER_WORD}|[${HAN}])[${HAN}]*…*`, 'y')],
-  [kindOfLetters, new RegExp(`(?<![A-Za-z\\d.'-])[A-Za-z\\d]{1,9}(?=[${HAN}])`, 'y')],
+  [kindOfLetters, new RegExp(`(?<![A-Za-z\\d.'-])[A-Za-z\\d]{1,20}(?=[${HAN}])`, 'y')],
   [
     'n',
     new RegExp(`(?<![A-Za-z\\d.])(?:[\\u2460-\\u249b]|\\d{1,4}[.、)）](?!\\d)|[A-Z][.、](?=\\s?[a-z]{2})(?<=[${HAN}][\\s;；]*..))`, 'y'),
