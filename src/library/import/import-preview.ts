@@ -9,6 +9,7 @@ import { changeCompleteField, changeCompleteList, completePreviewEditorMarkup } 
 import { wordbookDraft } from './import-draft.ts'
 import { checkLink, type ImportEntry, isDoubtful, linkOf, takeCompleteEntry } from './import-entry.ts'
 import { drawRows, footMarkup, openImportSheet, placeOf } from './import-sheet.ts'
+import { linkCorrected } from './official-matches.ts'
 import { meaningInOneLine } from './pasted-list.ts'
 import { lexicalTypeOf, MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
 
@@ -116,8 +117,7 @@ function showDoubtful(button: HTMLElement) {
 }
 
 function entryMarkup(entry: ImportEntry, at: number): Markup {
-  const { inputText, meaningZh, completeEntry, candidates } = entry
-  const chosen = linkOf(entry)
+  const { inputText, meaningZh, completeEntry } = entry
   return html`<p class="side"><span>${at + 1}</span><button class="icon-button" type="button" data-action="delete-user-wordbook-preview"
       aria-label="删除第 ${at + 1} 个词条">删除</button></p>
     <label><span>英文</span><input class="field" lang="en" data-user-wordbook-english required maxlength="${MAX_HEADWORD}"
@@ -128,14 +128,17 @@ function entryMarkup(entry: ImportEntry, at: number): Markup {
           <details class="whole" open>${completePreviewEditorMarkup(completeEntry)}</details>`
         : html`<label><span>中文释义</span><input class="field" data-user-wordbook-meaning required maxlength="${MAX_MEANING}" value="${meaningInOneLine(meaningZh)}"></label>`
     }
-    <label><span>关联方式</span><select class="field" data-user-wordbook-match ${!entry.asFound && html`disabled`}>
-      ${candidates.map(
-        (candidate, i) =>
-          html`<option value="${i}" ${candidate === chosen && html`selected`}>${candidate.displayText || '官方词条'} · ${userWordbookPreviewMatchLabel(candidate.matchStatus)}</option>`,
-      )}
-      <option value="-1" ${!chosen && html`selected`}>保留为用户词条 · ${completeEntry ? '使用完整资料' : '暂无详细资料'}</option>
-    </select></label>
+    <label><span>关联方式</span><select class="field" data-user-wordbook-match ${!entry.asFound && html`disabled`}>${choicesMarkup(entry)}</select></label>
     <p class="result">${resultMarkup(entry)}</p>`
+}
+
+function choicesMarkup(entry: ImportEntry): Markup {
+  const chosen = linkOf(entry)
+  return html`${entry.candidates.map(
+    (candidate, i) =>
+      html`<option value="${i}" ${candidate === chosen && html`selected`}>${candidate.displayText || '官方词条'} · ${userWordbookPreviewMatchLabel(candidate.matchStatus)}</option>`,
+  )}
+    <option value="-1" ${!chosen && html`selected`}>保留为用户词条 · ${entry.completeEntry ? '使用完整资料' : '暂无详细资料'}</option>`
 }
 
 function resultMarkup(entry: ImportEntry): Markup {
@@ -178,6 +181,18 @@ function rename(entry: ImportEntry, value: string, field: Field) {
     entry.normalizedText = normalizeVocabularyText(value)
     entry.lexicalType = lexicalTypeOf(entry.normalizedText)
   }
+}
+
+/** A corrected word may be an official one. */
+async function leaveEnglish(field: HTMLElement) {
+  const row = field.closest('.entry')!
+  const entry = items()[placeOf(row)]
+  if (entry.completeEntry) renamed.delete(entry.completeEntry)
+  if (entry.asFound) return
+  await linkCorrected([entry])
+  if (!entry.asFound || !row.isConnected) return
+  put(row.querySelector('[data-user-wordbook-match]')!, choicesMarkup(entry))
+  refreshEntry(row, entry)
 }
 
 function refreshEntry(row: Element, entry: ImportEntry) {
@@ -252,13 +267,7 @@ export const previewInputs: Command[] = [
   },
 ]
 export const previewChanges: Command[] = [
-  {
-    on: '[data-user-wordbook-english]',
-    run(field) {
-      const { completeEntry } = items()[placeOf(field)]
-      if (completeEntry) renamed.delete(completeEntry)
-    },
-  },
+  { on: '[data-user-wordbook-english]', run: leaveEnglish },
   {
     on: '[data-user-wordbook-match]',
     run: editing((entry, value) => {

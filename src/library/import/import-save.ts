@@ -22,6 +22,7 @@ import { dropImportDraft, keepImportDrafts, MATERIAL, type UserWordbookImportDra
 import { type ImportEntry, linkOf } from './import-entry.ts'
 import { drawEntries, pointAtEntry } from './import-preview.ts'
 import { holdForm, issuesText } from './import-sheet.ts'
+import { linkCorrected } from './official-matches.ts'
 import { addMeaning } from './pasted-list.ts'
 
 /** Checks a full book as a document. Entries that have become the same are joined, which the reader sees before they are sent. */
@@ -77,6 +78,7 @@ async function send(form: HTMLFormElement, draft: UserWordbookImportDraft): Prom
   const teaches = canManageTeacherContent()
   if (wordbookId && !teaches) throw new AppError('当前账号无权更新教师词书')
   const method = saveMethod(teaches, wordbookId)
+  await linkCorrected(draft.items)
   const document = checkDocument(form, draft)
   if (!document) joinSame(form, draft)
   const request: WordbookRequest = {

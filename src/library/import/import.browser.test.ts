@@ -83,6 +83,13 @@ test('a link belongs to the word for which it was found, and a meaning that has 
   expect(doubt()).toBe('1 个释义待核对')
   await write(english, 'catch a glimpse')
   expect([wordbookDraft()!.items[0].lexicalType, doubt()]).toEqual(['phrase', undefined])
+  // What it was corrected into may be official as well.
+  const other = { ...match, matched_word_id: 'w2', matched_display: 'glance', match_status: 'exact' as const }
+  vi.mocked(previewUserVocabularyMatches).mockResolvedValue([
+    { ...other, source_order: 1, input_text: 'glance', user_entry_id: null, candidates: [other] },
+  ])
+  await write(english, 'glance', { left: true })
+  await expect.poll(shown).toBe('glance · 精确匹配')
 })
 
 test('lines that could not be read stay above the others until they are mended or dismissed', async () => {

@@ -1,4 +1,6 @@
 import { previewUserVocabularyMatches } from '../../cloud/wordbooks.ts'
+import { change } from '../../engine/change.ts'
+import { type ImportEntry, importEntries } from './import-entry.ts'
 import { normalizePreviewMatches, type VocabularyImportItem } from './vocabulary-rows.ts'
 
 /** A word with another form or spelling of it, as in “colour (color)”, “wolf (wolves)” and “grey/gray”. */
@@ -12,4 +14,15 @@ export async function matchOfficialContent<Item extends VocabularyImportItem>(it
     meaning_zh: meaningZh,
   }))
   return normalizePreviewMatches(items, await previewUserVocabularyMatches(texts))
+}
+
+/** Links entries whose texts were corrected since anybody looked. Without an answer they stay as they are. */
+export async function linkCorrected(entries: readonly ImportEntry[]) {
+  const corrected = entries.filter(({ asFound, inputText }) => !asFound && inputText)
+  if (corrected.length === 0) return
+  const texts = corrected.map(({ inputText }) => inputText)
+  const found = importEntries(await matchOfficialContent(corrected).catch(() => []))
+  for (const [i, { candidates, choice, foundFor }] of found.entries()) {
+    if (corrected[i].inputText === texts[i]) change(corrected[i], { candidates, choice, foundFor, asFound: true })
+  }
 }
