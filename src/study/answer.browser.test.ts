@@ -47,7 +47,8 @@ it('has the answer on the device before its feedback is shown', async () => {
   expect(stored.outbox.map(event => event.event_id)).toEqual([feedback?.eventId])
   await reopen()
   expect(state.study).toMatchObject({ phase: 'FEEDBACK', feedback, session: { pendingAdvance: true, answeredItems: 1 } })
-  expect(dailyRecord()).toMatchObject({ newLearned: 1, totalActions: 1 })
+  // Without a network it is sent on another day, which asks for something else.
+  expect(dailyRecord()).toMatchObject({ newLearned: 1, totalActions: 1, asked: 3 })
 })
 
 it('puts everything back when the answer can not be stored, except what others have added', async () => {

@@ -10,13 +10,14 @@ import { isDue } from '../engine/schedule.ts'
 import { advanceSession, cloneSession, createSession, sessionRemaining, taskItemsOf } from '../engine/session.ts'
 import type { ItemIdentity, ItemIdentityKey, StudyItem, StudyQuestion, StudyQueueItem } from '../engine/types.ts'
 import { currentStudyContextKey, WORD_ID_MAP } from '../learning/current-book.ts'
+import { dailyRecord } from '../learning/daily-record.ts'
 import { dropStudySession } from '../learning/drop-session.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { progressFor } from '../learning/progress.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { progressByStudyItem, studyQueueForMode } from './modes.ts'
 import { keepTodaysChoice, todayNewWords } from './plan/allocation.ts'
-import { newToday, reconcileDailyRecord } from './plan/today.ts'
+import { newToday, noteAsked, reconcileDailyRecord } from './plan/today.ts'
 import { beginReviewRound, countReviewed } from './review-round.ts'
 
 /** The study session with its question and answer: everything that begins, changes or drops it. */
@@ -163,6 +164,8 @@ function begin(mode: StudyMode, supplied?: readonly StudyItem[]): AppStudySessio
   // From here on every answer counts itself.
   if (mode !== 'quick-preview') reconcileDailyRecord()
   if (mode === 'new') keepTodaysChoice()
+  // The day may be over when the backend hears of it.
+  if (mode !== 'quick-preview') noteAsked(dailyRecord())
   const items = (supplied ?? studyQueueForMode(mode)).filter(item => mode === 'quick-preview' || !isManualMastered(item))
   const session: AppStudySession = {
     ...createSession({
