@@ -215,13 +215,21 @@ test('a book’s pages tell its chapters above the text, and have them only once
   const pages = [
     ['Chapter 1 Who Came?', 'Chapter 1', 'Who Came?', 'We waited all afternoon for her and'],
     ['2 The Long Road', 'then went home.'],
-    ['Chapter 1 Who Came?', 'Chapter 2', 'Chapter 2 was short.'],
-    ['4 The Long Road', 'It was over.'],
+    ['Chapter 2: Thaw 3', 'Chapter 2', 'Thaw', 'Chapter 2 was short.'],
+    ['4 The Long Road', 'It was over, and we sat there and'],
+    ['Chapter 2: Thaw 5', 'said nothing.'],
   ].map(([header, ...text]) => [pdfLine(header, -3), ...text.map((line, i) => pdfLine(line, i))])
   expect(parseImport(pagesText(pages), '', { softWraps: true }).chapters).toMatchObject([
     { title: 'Chapter 1', content: 'Who Came?\n\nWe waited all afternoon for her and then went home.' },
-    { title: 'Chapter 2' },
+    { title: 'Chapter 2', content: 'Thaw\n\nChapter 2 was short.\n\nIt was over, and we sat there and said nothing.' },
   ])
+})
+
+test('a note below a page stands behind the paragraph that goes on on the next one', () => {
+  const page = ['We waited all that long afternoon for', 'the ferry. At last the captain came and'].map((text, i) => pdfLine(text, i))
+  const note = { ...pdfLine('1 ferry: a boat that carries people.', 20, 4), height: 8 }
+  const next = ['told us that it had left.', 'Nobody laughed.'].map((text, i) => pdfLine(text, i))
+  expect(paragraphsOf([...page, note], next)).toEqual([`${page[0].text} ${page[1].text} ${next[0].text}`, note.text, next[1].text])
 })
 
 test('no line of a PDF’s text disappears for looking like a page’s number or foot', () => {

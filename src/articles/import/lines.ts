@@ -11,6 +11,8 @@ export interface Line {
   y: number
   /** Of its letters. */
   height: number
+  /** What stands below its page: it comes behind the paragraph, which may go on on the next one. */
+  notes?: readonly Line[]
 }
 
 /** A line in a column, from the left edge of that. */
@@ -116,10 +118,14 @@ export function paragraphsOf(columns: readonly (readonly Line[])[], known: { pit
   }
 
   const paragraphs: string[][] = []
+  const notesOf = (line?: Line) => (line?.notes ? paragraphsOf([line.notes], { isWrapped }).map(text => [text]) : [])
+  let notes: string[][] = []
   for (const [i, line] of lines.entries()) {
     const before = lines[i - 1]
+    notes.push(...notesOf(before))
     if (i === 0 || begins(before, line)) {
-      paragraphs.push([line.text])
+      paragraphs.push(...notes, [line.text])
+      notes = []
       continue
     }
     const paragraph = paragraphs[paragraphs.length - 1]
@@ -128,5 +134,5 @@ export function paragraphsOf(columns: readonly (readonly Line[])[], known: { pit
     if (hyphen !== null) paragraph.push(paragraph.pop()!.slice(0, -1) + hyphen, unquoted(line))
     else paragraph.push(isOne ? '' : ' ', unquoted(line))
   }
-  return paragraphs.map(pieces => pieces.join(''))
+  return [...paragraphs, ...notes, ...notesOf(lines.at(-1))].map(pieces => pieces.join(''))
 }

@@ -54,9 +54,7 @@ const PRINTED = /^\d+\/\d+\/\d+,? \d+:\d\d|^[a-z-]+:\S+ \d+\/\d+$/
  * The pages without what belongs to the paper. It stands apart at the top or the bottom, and at the same place of another page, too, but for
  * numbers. A sentence is text all the same, and what a page begins with may be its heading: that stays the first time.
  */
-function withoutFurniture(pages: readonly (readonly Line[])[]): Line[][] {
-  const heights = pages.flatMap(page => page.map(({ height }) => height)).toSorted((a, b) => a - b)
-  const isSmall = ({ height }: Line) => height < heights[heights.length >> 1] * 0.9
+function withoutFurniture(pages: readonly (readonly Line[])[], isSmall: (line: Line) => boolean): Line[][] {
   const isApart = (line: Line, page: readonly Line[]) => {
     const distances = page.map(({ y }) => (y - line.y) / line.height).filter(distance => Math.abs(distance) > 0.5)
     return distances.every(distance => distance > 1.8) || distances.every(distance => distance < -1.8)
@@ -88,25 +86,26 @@ function withoutFurniture(pages: readonly (readonly Line[])[]): Line[][] {
  * page, maybe in two lines.
  */
 function chapterHeaders(pages: readonly (readonly Line[])[], edges: ReadonlySet<Line>): Set<Line> {
-  const headers = new Set<Line>()
-  const wordsOf = (lines: readonly Line[]) =>
-    lines
-      .map(({ text }) => text.replace(/[^\p{L}\p{N}]+/gu, ''))
-      .join('')
-      .toLowerCase()
-  const headings = pages.flatMap(page =>
+  const wordsOf = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, '').toLowerCase()
+  const headings = pages.flatMap((page, place) =>
     page.flatMap((line, at) => {
-      const number = numberedHeading(line.text)?.number ?? null
-      return number === null ? [] : { line, page, number, title: wordsOf(page.slice(at, at + 3)) }
+      const heading = numberedHeading(line.text)
+      if (!heading) return []
+      // “Chapter 4: The Inn 57”
+      const [, title, last] = (heading.named && /^(.*\D)(\d+)$/.exec(line.text)) || [line.text, line.text]
+      const below = page.slice(at, at + 3).map(({ text }) => text)
+      return { line, place, number: heading.number, says: wordsOf(below.join('')), title: wordsOf(title), first: Number(last) - place }
     }),
   )
+  const headers = new Set<Line>()
   let [open] = headings
   for (const heading of headings.slice(1)) {
-    const { line, page, number, title } = heading
+    const { line, place, number, says, title, first } = heading
     const isSame = number === open.number
-    if (isSame && edges.has(line) && open.title.startsWith(wordsOf([line]))) headers.add(line)
+    const isOnPages = Number.isNaN(first - open.first) || first === open.first
+    if (isSame && isOnPages && edges.has(line) && open.says.startsWith(title)) headers.add(line)
     else {
-      if (isSame && open.page === page && edges.has(open.line) && title.startsWith(wordsOf([open.line]))) headers.add(open.line)
+      if (isSame && open.place === place && edges.has(open.line) && says.startsWith(open.title)) headers.add(open.line)
       open = heading
     }
   }
@@ -123,6 +122,17 @@ function columnsOf(page: readonly Line[]): Line[][] {
   return columns
 }
 
+/** The small lines below a column belong to the page, not to the sentence above them. */
+function withNotes(column: readonly Line[], isSmall: (line: Line) => boolean): readonly Line[] {
+  const last = column.findLastIndex(line => !isSmall(line))
+  const notes = column.slice(last + 1)
+  return last < 0 || notes.length === 0 ? column : [...column.slice(0, last), { ...column[last], notes }]
+}
+
 /** The text of a PDF as it was written, with a blank line between paragraphs: those that a page break cuts in two are whole again. */
-export const pagesText = (pages: readonly Line[][]) =>
-  paragraphsOf(withoutFurniture(pages.map(withInitials)).flatMap(columnsOf)).join('\n\n')
+export function pagesText(pages: readonly Line[][]): string {
+  const heights = pages.flatMap(page => page.map(({ height }) => height)).toSorted((a, b) => a - b)
+  const isSmall = ({ height }: Line) => height < heights[heights.length >> 1] * 0.9
+  const columns = withoutFurniture(pages.map(withInitials), isSmall).flatMap(columnsOf)
+  return paragraphsOf(columns.map(column => withNotes(column, isSmall))).join('\n\n')
+}
