@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import { openDatabase } from './testing.ts'
+import { type Answer, openDatabase } from './testing.ts'
 
 let base: Awaited<ReturnType<typeof openDatabase>>
 let [owner, stranger] = ['', '']
@@ -65,4 +65,30 @@ test('keys are refused that say too much, too little or are too many', async () 
   await base.db.query('update tool_keys set revoked_at = now() where user_id = $1', [stranger])
   await make(stranger, 140)
   expect(await labels(stranger)).toHaveLength(31)
+})
+
+test('nobody waits for a word while the corrections of all others are read', async () => {
+  await make(owner, 200, { p_scopes: ['notes:read'] })
+  const book = async (person: string, words: number) => {
+    const p_items = Array.from({ length: words }, (_, n) => ({ input_text: `zyx${n}`, meaning_zh: '义' }))
+    return base.call(person, 'create_member_personal_wordbook', { p_request: { p_request_id: 'many', p_title: 'Book', p_items } })
+  }
+  const correct = ({ revision_id }: Answer, from: number, to: number) =>
+    base.db.query(
+      `insert into user_wordbook_item_corrections (revision_item_id, correction_no, display_text, meaning_zh)
+       select id, n, 'zyx', '义' from user_wordbook_revision_items, generate_series($2::int, $3::int) n where revision_id = $1 and source_order = 1`,
+      [revision_id, from, to],
+    )
+  // As the database knows them, all corrections are of one entry: it reads them for each word of a book.
+  const theirs = await book(stranger, 1)
+  await correct(theirs, 1, 400)
+  await base.db.exec('analyze')
+  await correct(theirs, 401, 2000)
+  const mine = await book(owner, 300)
+  await correct(mine, 1, 1)
+
+  const started = process.cpuUsage()
+  const found = await base.call('service', 'use_tool_key', { p_key_hash: digest(200), p_tool: 'find_word', p_request: '{"word": "zyx"}' })
+  expect(found).toMatchObject({ revision_id: mine.revision_id, source_order: 1 })
+  expect(process.cpuUsage(started).user).toBeLessThan(3_000_000)
 })

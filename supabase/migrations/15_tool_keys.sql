@@ -259,13 +259,16 @@ begin
     select to_jsonb(item) into word from private.wordbook_items item
     join public.user_wordbooks book on book.id = item.user_wordbook_id
     where revision_item_id = any (array(
+        -- Only what these books have corrected is read as a text: of what everybody has, that takes many seconds.
+        with corrected as materialized (
+          select entered.id, correction.display_text from public.user_wordbook_revision_items entered
+          join public.user_wordbook_item_corrections correction on revision_item_id = entered.id where revision_id = any (readable)
+        )
+        select id from corrected where private.vocabulary_text(display_text) = wanted
+        union
         select entered.id from public.user_wordbook_revision_items entered
         join public.user_vocabulary_entries entry on entry.id = user_entry_id
         where revision_id = any (readable) and normalized_text = wanted
-        union
-        select entered.id from public.user_wordbook_revision_items entered
-        join public.user_wordbook_item_corrections correction on revision_item_id = entered.id
-        where revision_id = any (readable) and private.vocabulary_text(correction.display_text) = wanted
       ))
       and wanted = private.vocabulary_text(case when correction_id is null then input_text else display_text end)
     order by book.owner_id = auth.uid() desc, book.updated_at desc, source_order limit 1;
