@@ -5,6 +5,7 @@ import { drawPage, html, type Markup } from '../core/markup.ts'
 import { failureMarkup, toast } from '../core/page/display.ts'
 import { icon } from '../core/page/icons.ts'
 import { startupPending } from '../core/page/startup.ts'
+import { openedRoom } from '../core/rooms.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { shortcutsMarkup } from '../core/settings/shortcuts.ts'
 import { state } from '../core/state.ts'
@@ -24,6 +25,8 @@ interface Figures {
   task: TodayTaskMetrics
   /** Who has set it; empty for the learner's own. */
   taskSource: string
+  /** What else the teacher asks for today. */
+  beside?: string
   bookTitle: string
   badge: string
   weakCount: number
@@ -75,6 +78,7 @@ function countFigures(): Figures {
     book,
     task: todayTaskMetrics({ due, book }),
     taskSource: taskSourceLabel(),
+    beside: openedRoom('teaching')?.askedBeside().join('、'),
     bookTitle: currentBookTitle(),
     badge: bookBadge(),
     weakCount: allWeakProgressEntries().length,
@@ -155,7 +159,7 @@ function newButtonMarkup({ pendingNewQueue }: Figures['task']): Markup {
 
 const sectionHead = (title: string, note: string) => html`<div class="section-head"><h2>${title}</h2><span>${note}</span></div>`
 
-function taskMarkup({ book, task, taskSource }: Figures): Markup {
+function taskMarkup({ book, task, taskSource, beside }: Figures): Markup {
   const { bookComplete, complete, due, percent } = task
   const head = complete ? '今日任务已完成 ✓' : bookComplete ? '继续完成今天的复习' : '继续完成今天的目标'
   const entry = (label: string, value: number, of?: number) =>
@@ -170,6 +174,7 @@ function taskMarkup({ book, task, taskSource }: Figures): Markup {
         ${entry('今日复习', task.reviewCompletedCount, task.reviewTarget)}
         ${bookComplete ? entry('待复习', due) : entry('剩余任务', leftToday(task))}
       </dl>
+      ${complete && beside && html`<p class="note">只计当前词书。老师今天还布置了：${beside}</p>`}
       ${task.newInAll > task.newCount && html`<p class="note">今天在全部词书中共新学 ${task.newInAll}</p>`}
       ${due > 0 && html`<p class="note">待复习含今日到期 ${task.dueToday} · 逾期 ${task.overdue}</p>`}
     </section>`

@@ -18,7 +18,7 @@ import { wordbookCommands } from './wordbook-card.ts'
 
 export { openDeletion } from './admin-deletion.ts'
 export { invalidateTeacherContentDashboard } from './content.ts'
-export { clear as clearPeople } from './people.ts'
+export { askedBeside, clear as clearPeople } from './people.ts'
 export { scheduleManagementPreload } from './preload.ts'
 export { dropEveryView } from './views.ts'
 export { teacherWordbookManagementMarkup } from './wordbook-card.ts'
