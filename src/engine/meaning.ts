@@ -185,6 +185,9 @@ export const withoutParts = (text: string) =>
     .map(line => line.replace(PREFIX, ''))
     .join('\n')
 
+/** The text of a meaning in which rare senses look like all others. */
+export const withoutRareMarks = (text: string) => text.replace(/(?<!\p{Script=Han})僻\s*[:：]\s*/gu, '')
+
 const shortVerb = (name: string) => (name === 'vi' || name === 'vt' || name === 'vlink' ? 'v' : name)
 
 /** The first part of speech of an item's meaning, as an abbreviation without its dot; empty when it names none. */

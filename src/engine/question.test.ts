@@ -34,6 +34,18 @@ describe('every question', () => {
     }
   })
 
+  it('marks rare senses only where all options have one', () => {
+    const rare = [
+      item('a', 'till', 'prep. 直到'),
+      item('b', 'bill', 'n. 账单'),
+      item('c', 'figure', 'n. 数字'),
+      item('d', 'develop', 'v. 发展'),
+    ]
+    const labels = (...pool: typeof rare) => generateQuestion(rare[0], pool, 'en_to_zh').options.map(({ label }) => label.includes('僻'))
+    expect(labels(...rare)).toEqual([true, true, true, true])
+    expect(labels(...rare.slice(0, 3), item('e', 'harvest', 'v. 收获'))).toEqual([false, false, false, false])
+  })
+
   it('is the same for the same seed, on every machine', () => {
     const random = seededRandom('词屿')
     expect([random(), random()]).toEqual([0.43629545415751636, 0.886093984125182])

@@ -8,6 +8,7 @@ import {
   type SynonymGroup,
   synonymMeaningsConflict,
   withoutParts,
+  withoutRareMarks,
 } from './meaning.ts'
 import { QUESTION_OPTIONS } from './options.ts'
 import { poolOf, type QuestionItem } from './pool.ts'
@@ -129,6 +130,9 @@ export function generateQuestion<Item extends QuestionItem>(
       correct: false,
     })),
   ]
+  // Beside words without a rare sense, the mark of one would tell the answer.
+  const unmarked = shown.map(({ label }) => withoutRareMarks(label))
+  if (shown.some(({ label }, i) => label === unmarked[i])) for (const [i, label] of unmarked.entries()) shown[i].label = label
   for (let last = shown.length - 1; last > 0; last -= 1) {
     const other = Math.floor(bounded(random()) * (last + 1))
     ;[shown[last], shown[other]] = [shown[other], shown[last]]
