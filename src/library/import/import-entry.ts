@@ -75,12 +75,19 @@ export function checkLink(entry: ImportEntry) {
 export const linkOf = ({ asFound, candidates, choice }: ImportEntry): VocabularyMatchCandidate | undefined =>
   asFound ? candidates[choice] : undefined
 
-/** Chinese signs that tell what a meaning is about; `private.signs_of` knows the same. */
-const TELLING = /(?![的地得了使人在不一上下以为者物事某被把和与或中])[\u4e00-\u9fff]/g
+/** Chinese signs that tell nothing of what a meaning is about; `private.signs_of` knows the same. */
+const COMMON = '的地得了使人在不一上下以为者物事某被把和与或中'
+const tells = (sign: string) => sign >= '\u4e00' && sign <= '\u9fff' && !COMMON.includes(sign)
 
 /** Whether its meaning has nothing in common with that of the linked word: it may be another line's, or the entry another word. */
 export function isDoubtful(entry: ImportEntry): boolean {
   const official = linkOf(entry)?.meaningZh ?? ''
-  const signs = entry.meaningZh.match(TELLING)
-  return signs !== null && official.search(TELLING) >= 0 && !signs.some(sign => official.includes(sign))
+  let isOther = false
+  // All entries are asked with each letter that is typed: most have the first sign in common.
+  for (const sign of official && entry.meaningZh) {
+    if (!tells(sign)) continue
+    if (official.includes(sign)) return false
+    isOther = true
+  }
+  return isOther && [...official].some(tells)
 }
