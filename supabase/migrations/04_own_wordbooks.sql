@@ -677,7 +677,8 @@ end $$;
 -- Deleting, which the function `private-library` asks for
 
 -- What was certainly learned from the book goes with it. A word that was also learned elsewhere, or before there was the book, keeps its
--- progress, and so does one that stands in another book of theirs: lists are corrected by importing them anew and deleting the old one.
+-- progress. So does one that stands in another book that they have made or were given: lists are corrected by importing them anew and
+-- deleting the old one.
 create function public.library_delete_wordbook(p_wordbook_id text) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 declare
@@ -695,12 +696,11 @@ begin
     select array_agg(distinct user_entry_id) into entries from public.user_wordbook_revision_items where revision_id = any (done.revision_ids);
     select coalesce(array_agg(target.word_id) filter (where target.word_id is not null), '{}'),
       coalesce(array_agg(target.phrase_id) filter (where target.phrase_id is not null), '{}') into words, phrases
-    from public.user_wordbook_revision_items item
-    join public.user_wordbook_revisions revision on revision.id = revision_id
-    join public.user_wordbooks other on other.id = wordbook_id
-    join public.user_vocabulary_entries entry on entry.id = user_entry_id
+    from public.user_wordbook_revision_items item join public.user_vocabulary_entries entry on entry.id = user_entry_id
     cross join lateral private.counts_for(item, entry) target
-    where other.owner_id = owner and other.id <> book.id;
+    where revision_id = any (private.assigned_revisions() || array(
+      select current_revision_id from public.user_wordbooks where owner_id = owner and id <> book.id
+    ));
     delete from public.learning_events where user_id = owner and source_user_wordbook_id = book.id and word_id <> all (words);
     delete from public.phrase_learning_events where user_id = owner and source_user_wordbook_id = book.id and phrase_id <> all (phrases);
     delete from public.user_word_progress progress
