@@ -72,13 +72,21 @@ function changed<Row>(
   return result
 }
 
+/** As it is written from now on. Who gives the same meaning once more speaks of that: Japan, not japan. */
+const written = (before: string, to: string, sameMeaning: boolean) =>
+  sameMeaning && normalizeVocabularyText(before) === normalizeVocabularyText(to) ? to : before
+
 function changedItems(items: readonly DraftItem[], { pairs, removed }: Changes): DraftItem[] {
   const kept = items.filter(({ normalizedText }) => !removed.has(normalizedText))
   return changed(
     kept,
     pairs,
     ({ normalizedText }) => [normalizedText],
-    (item, { meaningZh }) => ({ ...item, meaningZh }),
+    (item, { inputText, meaningZh }) => ({
+      ...item,
+      inputText: written(item.inputText, inputText, item.meaningZh === meaningZh),
+      meaningZh,
+    }),
   )
 }
 
@@ -103,16 +111,17 @@ const withRest = <Part extends object>(part: Part, other: Part): Part => {
 function changedEntries(entries: readonly CompleteEntry[], { given, pairs, removed }: Changes): CompleteEntry[] {
   const kept = entries.filter(entry => !namesOf(entry).some(name => removed.has(name)))
   const plain = pairs.length ? plainEntries(pairs.map(({ inputText, meaningZh }) => [inputText, meaningZh])) : []
-  return changed(changed(kept, given, namesOf, renewed), plain, namesOf, (entry, to) =>
-    correctedEntry(entry, entry.display, completeVocabularyMeaning(to)),
-  )
+  return changed(changed(kept, given, namesOf, renewed), plain, namesOf, (entry, to) => {
+    const meaning = completeVocabularyMeaning(to)
+    return correctedEntry(entry, written(entry.display, to.display, meaning === completeVocabularyMeaning(entry)), meaning)
+  })
 }
 
 export const reviseWordbook = tool({
   name: 'revise_wordbook',
   title: '修改词书',
   description:
-    '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加进去，书中已有的换成新写法（没写的音标、例句、搭配保留，写了例句就取代原来的）；removeLemmas移除；其余词条不变，不必重传。save:true当即保存，应用会请用户确认；还要分批添加时不传，最后save_wordbook。',
+    '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加在最后，书中已有的换成新写法（没写的音标、例句、搭配保留，写了例句就取代原来的）；removeLemmas移除；其余词条不变，不必重传。save:true当即保存，应用会请用户确认；还要分批添加时不传，最后save_wordbook。',
   inputSchema: object(
     {
       wordbookId: text(100),
@@ -156,7 +165,7 @@ export const reviseWordbook = tool({
       context,
       {
         title,
-        description: args.description ?? wordbook.description,
+        description: args.description?.trim() || wordbook.description,
         ...(entries && { document: { schema: COMPLETE_VOCABULARY_SCHEMA, title, entries: changedEntries(entries, changes) } }),
       },
       {

@@ -145,9 +145,10 @@ async function changesOf(context: ToolContext, draft: Draft): Promise<string> {
   const examples = new Set(draft.document?.entries.flatMap(examplesOf))
   const changes = {
     新增: [...after].flatMap(([key, { inputText }]) => (before.has(key) ? [] : inputText)),
-    修改: [...after].flatMap(([key, { inputText, meaningZh }]) =>
-      (before.get(key)?.meaning_zh ?? meaningZh) === meaningZh ? [] : inputText,
-    ),
+    修改: [...after].flatMap(([key, { inputText, meaningZh }]) => {
+      const row = before.get(key)
+      return !row || (row.meaning_zh === meaningZh && row.display_text === inputText) ? [] : inputText
+    }),
     原有例句不再保留的: (rich?.entries ?? []).flatMap(entry =>
       after.has(normalizeVocabularyText(entry.display)) && examplesOf(entry).some(sentence => !examples.has(sentence)) ? entry.display : [],
     ),

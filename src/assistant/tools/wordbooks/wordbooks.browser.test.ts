@@ -252,6 +252,11 @@ it('makes and changes a book of given words in one call each', async () => {
   const change = { wordbookId, title: '顽固词', removeLemmas: ['worda'], pairs: 'wordc 丙\nwordd 丁', save: true }
   expect(await reviseWordbook.execute(change, newCall())).toMatchObject({ requiresConfirmation: true })
   expect(await done(reviseWordbook, change)).toMatchObject({ saved: true, wordbookId, title: '顽固词', itemCount: 3 })
+  // A word that comes with the meaning that it has is to be written so.
+  await done(createWordbook, { title: '国家', pairs: 'japan 日本\nfrance 法国' })
+  const capital = { wordbookId: '国家', pairs: 'Japan 日本', save: true }
+  expect(await reviseWordbook.execute(capital, newCall())).toMatchObject({ question: expect.stringContaining('共2个词条，修改1个：Japan') })
+  expect(await done(reviseWordbook, capital)).toMatchObject({ sampleEntries: [{ display: 'Japan' }, { display: 'france' }] })
   // Of a list in the chat the model writes its ends.
   const chat = newCall({ chat: ['把这些做成词书\nworde 戊\nwordf 己\nwordg 庚\n谢谢'] })
   expect(await done(createWordbook, { title: '单元', pairs: 'worde 戊\n……\nwordg 庚' }, chat)).toMatchObject({ itemCount: 3 })
