@@ -119,6 +119,8 @@ async function exportPaper(given: DictationArguments, context: ToolContext): Pro
   const requestIdOf = (text: string) => stableId(context.operationId, text)
   const done = await run(context, () => executeExportCommand({ source, format, settings, requestIdOf }, context.isCurrent))
   const left = items.length - done.itemCount
+  // Who has asked to set it may believe that the class has it.
+  const toGive = online && canManageTeacherContent() ? '。还没有布置给学生，可在页面上点“布置学生”' : ''
   return {
     exported: true,
     verified: true,
@@ -132,7 +134,7 @@ async function exportPaper(given: DictationArguments, context: ToolContext): Pro
     selection: given.scope ?? words.scope,
     requestedQuantity: args.quantity ?? null,
     ...(args.historySource && { historySource: args.historySource, studyDay: args.studyDay ?? currentStudyDay() }),
-    summary: `已导出“${title}”，共 ${done.itemCount} 项${left > 0 ? `；另有 ${left} 项未收录（联网试卷最多 ${MOST_ITEMS} 题，且不含官方词组）` : ''}`,
+    summary: `已导出“${title}”，共 ${done.itemCount} 项${left > 0 ? `；另有 ${left} 项未收录（联网试卷最多 ${MOST_ITEMS} 题，且不含官方词组）` : ''}${toGive}`,
   }
 }
 
