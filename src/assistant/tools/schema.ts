@@ -82,6 +82,18 @@ const outside = (size: number, least = Number.NEGATIVE_INFINITY, most = Number.P
 
 // What the planner proposes
 
+/** Some models name every field, and give null for what they leave out. Only where null is an answer it stays. */
+export function withoutNulls(value: unknown, { properties = {}, items }: Schema = {}): unknown {
+  if (Array.isArray(value)) return value.map(item => withoutNulls(item, items))
+  if (!isRecord(value)) return value
+  const isGiven = ([name, field]: [string, unknown]) => field !== null || [properties[name]?.type].flat().includes('null')
+  return Object.fromEntries(
+    Object.entries(value)
+      .filter(isGiven)
+      .map(([name, field]) => [name, withoutNulls(field, properties[name])]),
+  )
+}
+
 /** Fails with the first misfit, in words that let the planner correct its call. Applies no bound that the schema doesn't state. */
 export function validate(value: unknown, schema: Schema = {}, path = '参数'): void {
   function refuse(reason: string): never {

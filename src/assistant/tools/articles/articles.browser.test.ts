@@ -79,7 +79,9 @@ it('translates the chapters that are meant, and the article can still be named a
   expect(await call('translate_article', { articleId, direction: 'en' })).toMatchObject({ question: '原文已经是英文，要译成中文吗？' })
   expect(asked).toEqual([])
   expect(await call('translate_article', { articleId, scope: '2' })).toMatchObject({ saved: true, translatedChapterIds: ['chapter-002'] })
-  expect(await call('update_article', { articleId, expectedRevision: 2, title: 'Foxes' })).toMatchObject({ revision: 3 })
+  // Some models fill every field in.
+  const renamed = { articleId, expectedRevision: 2, title: 'Foxes', content: '', translation: '' }
+  expect(await call('update_article', renamed)).toMatchObject({ revision: 3 })
   const { chapters, translation } = await call('get_article', { articleId })
   expect(chapters).toMatchObject([{ translatedChars: 0 }, { title: 'B', index: 2 }, { translatedChars: 0 }])
   expect(translation).toContain('Two foxes.')

@@ -114,12 +114,26 @@ const OPENING = 400
 const openingOf = (text: string) => (text.length > OPENING ? `${text.slice(0, OPENING)}…（共 ${text.length} 字）` : text || '（空）')
 
 interface ArticleTexts {
+  title?: string
   content?: string
   translation?: string
 }
 
+/** What is to change. Some models fill every field in: an empty one beside others says nothing, and would take a translation away. */
+function told<Change extends ArticleTexts>({ title, content, translation, ...article }: Change) {
+  const given = Object.entries({ title, content, translation }).filter(([, text]) => text !== undefined)
+  const filled = given.filter(([, text]) => text?.trim())
+  return { ...article, ...(Object.fromEntries(filled.length > 0 ? filled : given) as ArticleTexts) }
+}
+
+function textsOf(change: ArticleTexts) {
+  const { content, translation } = told(change)
+  return [content, translation].filter(text => text !== undefined)
+}
+
 /** The new texts, whole, and those whose place they take. The model may shorten what stands in the chat, but nothing that is only here. */
-async function newTexts({ articleId, content, translation }: ArticleTexts & { articleId: string }, context: ToolContext) {
+async function newTexts(change: ArticleTexts & { articleId: string }, context: ToolContext) {
+  const { articleId, content, translation } = told(change)
   const { title, ...article } = await getArticle.work({ articleId, limit: LONGEST }, context)
   const texts = Object.entries({ content, translation }).flatMap(([part, given]) => {
     if (given === undefined) return []
@@ -143,15 +157,15 @@ export const updateArticle = tool({
   accountData: true,
   // What stood there is lost.
   confirmation: {
-    when: ({ content, translation }) => content !== undefined || translation !== undefined,
-    texts: ({ content, translation }) => [content, translation].filter(text => text !== undefined),
+    when: change => textsOf(change).length > 0,
+    texts: change => textsOf(change),
     async subject(change, context) {
       const { title, texts } = await newTexts(change, context)
-      const told = texts.map(({ part, text, before }) => {
+      const news = texts.map(({ part, text, before }) => {
         const shorter = text.length < before.length ? `\n（原有 ${before.length} 字，现在 ${text.length} 字）` : ''
         return `${part === 'content' ? '正文' : '译文'}改为：${openingOf(text)}${shorter}`
       })
-      return `《${title}》的${told.join('\n')}`
+      return `《${title}》的${news.join('\n')}`
     },
     otherwise: '修改文章',
   },
@@ -162,7 +176,7 @@ export const updateArticle = tool({
     const done = await run(context, () => articles.getOperation(operationId))
     const { texts } = done ? { texts: [] } : await newTexts(change, context)
     const whole = Object.fromEntries(texts.map(({ part, text }) => [part, text]))
-    return savedArticle(await run(context, () => articles.update({ ...present, ...change, ...whole, operationId }, change)), '已修改')
+    return savedArticle(await run(context, () => articles.update({ ...present, ...told(change), ...whole, operationId }, change)), '已修改')
   }),
 })
 

@@ -188,7 +188,7 @@ function plannedTask({ bookId, startDate, dueDate, dailyNewWords, note }: Wanted
       daily_new_words: dailyNewWords ?? present?.daily_new_words ?? 30,
       start_date: first,
       due_date: last,
-      note: note ?? (present?.note || undefined),
+      note: note?.trim() || present?.note || undefined,
       ...(present && { review_mode: present.review_mode }),
     }
   )
