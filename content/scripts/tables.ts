@@ -281,7 +281,8 @@ function addWordBook(tables: Tables, book: Book, sort_order: number, words: Map<
     [...book.examples],
   ])
   const meaning_policy = isRare(book) ? 'rare_first' : 'source_verbatim'
-  const note = lower && `不含${lower.about.name!.replace('核心', '')}`
+  // A word that was learnt in another book counts as learnt here: its rare senses are left to the review of the whole book.
+  const note = isRare(book) ? '学过的词在“全书复习”里练' : lower && `不含${lower.about.name!.replace('核心', '')}`
   tables.wordbooks.push({
     id: wordbook_id,
     code,
