@@ -390,12 +390,17 @@ test('nobody fills the disk with word books, their documents, practice, papers o
   await base.call(person, 'library_delete_wordbook', { p_wordbook_id: wordbook_id })
   expect(await save('3')).toMatchObject({ version_no: 1 })
 
-  const mark = (from: number, to: number) => `
-    insert into study_events (client_event_id, user_id, word_id, to_status, event_type, occurred_at)
-    select 'flood' || n, '${person}', '00000000-0000-4000-8000-000000000001', '', '', now() from generate_series(${from}, ${to}) n`
-  await base.as(person, mark(0, 0))
-  await base.db.exec(mark(1, 100_000))
-  await expect(base.as(person, mark(-1, -1))).rejects.toMatchObject({ code: 'PT429' })
+  const word = '00000000-0000-4000-8000-000000000001'
+  const floods = {
+    study_events: `select 'flood' || n, '${person}', '${word}', '', null, null, '', '', now() from`,
+    article_reading_progress: `select '${person}', lpad(n::text, 64, '0'), now() from`,
+  }
+  for (const [table, rows] of Object.entries(floods)) {
+    const write = (from: number, to: number) => `insert into ${table} ${rows} generate_series(${from}, ${to}) n`
+    await base.as(person, write(0, 0))
+    await base.db.exec(write(1, 100_000))
+    await expect(base.as(person, write(100_001, 100_001)), table).rejects.toMatchObject({ code: 'PT429' })
+  }
 })
 
 // They come by the thousand; of settings there is one row.

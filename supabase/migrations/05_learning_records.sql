@@ -666,13 +666,15 @@ end $$;
 alter table public.study_daily_batches enable row level security;
 alter table public.learning_history_resets enable row level security;
 
--- Nobody fills the disk with what comes row by row: whoever studies all day gives some thousand answers.
+-- Nobody fills the disk with what comes row by row: whoever studies all day gives some thousand answers. The arguments: which rows count
+-- beside those that are the caller's, and by which column these are.
 create function private.refuse_flood() returns trigger
 language plpgsql security definer set search_path = '' as $$
 declare
   is_flood boolean;
 begin
-  execute format('select count(*) > 100000 from public.%I where user_id = $1 %s', tg_table_name, tg_argv[0]) into is_flood using auth.uid();
+  execute format('select count(*) > 100000 from public.%I where %I = $1 %s', tg_table_name, coalesce(tg_argv[1], 'user_id'), tg_argv[0])
+    into is_flood using auth.uid();
   if is_flood then
     raise exception '今天的学习记录过多，其余的明天再同步' using errcode = 'PT429';
   end if;
@@ -684,6 +686,8 @@ create trigger refuse_flood before insert on public.phrase_learning_events for e
   execute function private.refuse_flood('and updated_at > now() - interval ''1 day''');
 create trigger refuse_flood before insert on public.study_events for each statement execute function private.refuse_flood('');
 create trigger refuse_flood before insert on public.user_unmatched_marks for each statement execute function private.refuse_flood('');
+create trigger refuse_flood before insert on public.study_daily for each statement execute function private.refuse_flood('');
+create trigger refuse_flood before insert on public.article_reading_progress for each statement execute function private.refuse_flood('');
 
 -- Teachers read thousands of these rows at once: whatever a learner writes there, nobody waits long for them. An honest answer takes a third
 -- of this.

@@ -70,6 +70,10 @@ create table public.library_notes (
 );
 create index library_notes_newest on public.library_notes (owner_id, updated_at desc, content_type, target_key);
 
+create trigger refuse_flood before insert on public.library_favorites for each statement
+  execute function private.refuse_flood('', 'owner_id');
+create trigger refuse_flood before insert on public.library_notes for each statement execute function private.refuse_flood('', 'owner_id');
+
 create table public.library_practice (
   book_id uuid primary key references public.library_books (id) on delete cascade,
   state jsonb not null check (octet_length(state::text) <= 4194304),
