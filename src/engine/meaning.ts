@@ -110,18 +110,18 @@ function entriesOf(raw: string): MeaningEntry[] {
   const text = normalized(raw).replace(/\r/g, '\n').trim()
   const lines = text.replace(GAP, gap => (/[;；\n]/.test(gap) ? '\n' : gap)).split(/\n+/)
   for (const written of lines) {
-    const line = written.trim().replace(/^[;；，,、/]+|[;；，,、/]+$/g, '')
+    const line = written.trim().replace(/^[;；，,、/]+/, '')
     const prefix = PREFIX.exec(line)?.[0] ?? ''
     const label = labelOf(prefix)
     const body = line.slice(prefix.length)
     const rare = RARE_MARKER.test(body)
     const known = label ? entries.find(entry => entry.label === label && entry.rare === rare) : undefined
     const senses = known?.senses ?? []
-    for (const piece of splitOutsideBrackets(body, ';；，,、/')) {
+    for (const piece of splitOutsideBrackets(body, ';；，,、/').filter(Boolean)) {
       const text = piece
         .trim()
         .replace(PREFIX, '')
-        .replace(/^[。；，,、/]+|[。；，,、/]+$/g, '')
+        .replace(/^[。；，,、/]+|(?<![。；，,、/])[。；，,、/]+$/g, '')
         .trim()
       const sense = { text, ...senseKeyOf(text) }
       if (sense.key && !senses.some(({ key }) => key === sense.key)) senses.push(sense)
