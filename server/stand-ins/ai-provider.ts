@@ -198,7 +198,7 @@ const EVERYDAY: [pattern: RegExp, name: string, parameters?: (match: RegExpExecA
   [/我的收藏/, 'list_favorites'],
   [/我的笔记/, 'list_notes'],
   [/我的文章/, 'list_articles'],
-  [/昨天错的词.*默写/, 'export_dictation', () => ({ scope: 'yesterday_wrong' })],
+  [/昨天错的词.{0,99}默写/, 'export_dictation', () => ({ scope: 'yesterday_wrong' })],
   [/薄弱词/, 'get_weak_words'],
   [/待复习/, 'list_review_words'],
   [/错题统计|常错/, 'get_word_error_history'],

@@ -9,8 +9,8 @@ interface Given {
   materials: readonly { name: string; text: string }[]
 }
 
-const ANSWERS = /^\s*(?:我选|答案是?)?\s*\d{1,2}\s*[.、:：]?\s*[A-Za-z]/
-const ANSWER = /(\d{1,2})\s*[.、:：]?\s*([A-D](?![A-Za-z])|[A-Za-z][A-Za-z' -]*[A-Za-z])/g
+const ANSWERS = /^\s{0,9}(?:我选|答案是?)?\s{0,9}\d{1,2}\s{0,9}[.、:：]?\s{0,9}[A-Za-z]/
+const ANSWER = /(\d{1,2})\s{0,9}[.、:：]?\s{0,9}([A-D](?![A-Za-z])|[A-Za-z][A-Za-z' -]*[A-Za-z])/g
 const EXERCISE = /第\s*(\d{1,2})\s*[题道]/
 const LISTED = /(?:这些|它们|上面的?|前面的?)(?:单|错)?词|每个词/
 const FILE = /第[一二三四五\d]段|最后一句|润色|翻译|译成|生词|错在|作文|文章|批改|打几分|几分/
@@ -36,7 +36,7 @@ function corrected(text: string, key: ReadonlyMap<number, string>): string {
 
 /** The part of the text that is asked about. */
 function partOf(text: string, asked: string): string {
-  if (asked.includes('最后一句')) return text.match(/[^.!?]+[.!?]?\s*$/)?.[0].trim() ?? text
+  if (asked.includes('最后一句')) return /[^.!?]+[.!?]?$/.exec(text.trimEnd().slice(-1000))?.[0] ?? text
   const [, at] = /第([一二三四五\d])段/.exec(asked) ?? []
   const number = at ? '一二三四五'.indexOf(at) + 1 || Number(at) : 0
   return (number && text.split(/\n+/)[number - 1]) || text.slice(0, 300)
