@@ -27,11 +27,11 @@ afterEach(() => {
 })
 
 /** Another device or page has answered right. */
-function learnElsewhere(mode: 'new' | 'review', ids: readonly string[]) {
+function learnElsewhere(mode: 'new' | 'review', ids: readonly string[], now = Date.now()) {
   for (const id of ids) {
     const progress = state.progress[`id:${id}`]
     const session = createSession({ mode, items: [{ contentType: 'word', contentId: id }], progressById: { [`word:${id}`]: progress } })
-    setProgress(`id:${id}`, applyAnswer({ session, progress, firstAttemptCorrect: true }).progress)
+    setProgress(`id:${id}`, applyAnswer({ session, progress, firstAttemptCorrect: true, now }).progress)
   }
   state.ui.studyProgressRefreshRevision += 1
 }
@@ -98,6 +98,15 @@ it('asks no word again that was reviewed on another device, and comes to the end
   expect(await studyToTheEnd()).toEqual(['word-7', 'word-8', 'word-9'])
   expect(reviewTaskSnapshotForSession(state.study.session)).toEqual({ completed: 10, total: 10 })
   expect(state.pendingSync.learningEvents).toHaveLength(5)
+})
+
+it('takes out of the round what another device had reviewed on the evening before', async () => {
+  await openReview(10)
+  learnElsewhere('review', ['word-3', 'word-4', 'word-5'], Date.now() - DAY_MS)
+  showNews()
+  expect(count()).toBe('0 / 7')
+  await studyToTheEnd()
+  expect(reviewTaskSnapshotForSession(state.study.session)).toEqual({ completed: 7, total: 7 })
 })
 
 it("takes no answer to what was answered elsewhere, and goes on with what is left of the day's words", async () => {

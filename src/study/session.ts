@@ -3,12 +3,13 @@ import { type AppStudySession, type State, type StudyFeedback, type StudyMode, s
 import { progressIsWhole } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { change } from '../engine/change.ts'
+import { workOn } from '../engine/day-work.ts'
 import { itemOfKey, sameItem, studyItemCacheKey } from '../engine/items.ts'
 import { representativeMeaning } from '../engine/meaning.ts'
 import { day0Passed } from '../engine/progress.ts'
 import { isDue } from '../engine/schedule.ts'
 import { advanceSession, cloneSession, createSession, sessionRemaining, taskItemsOf } from '../engine/session.ts'
-import type { ItemIdentity, ItemIdentityKey, StudyItem, StudyQuestion, StudyQueueItem } from '../engine/types.ts'
+import type { ItemIdentity, ItemIdentityKey, ProgressEntry, StudyDay, StudyItem, StudyQuestion, StudyQueueItem } from '../engine/types.ts'
 import { currentStudyContextKey, WORD_ID_MAP } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { dropStudySession } from '../learning/drop-session.ts'
@@ -224,6 +225,7 @@ function keep(session: AppStudySession): AppStudySession {
 // What other devices have done meanwhile
 
 const revision = () => state.ui.studyProgressRefreshRevision
+const isReviewed = (day: StudyDay) => (progress: ProgressEntry | null) => progress !== null && workOn(day)(progress) === 'reviewed'
 const isStillDue = (entry: StudyQueueItem) => isDue(progressFor(entry), processedStudyDay())
 
 /** Whether the question on the screen is still to be asked. Looks through the session when something has arrived from other devices. */
@@ -277,7 +279,9 @@ function withNews(session: AppStudySession): AppStudySession {
   const next = cloneSession(session, true)
   next.queue = [...queue.slice(0, cursor), ...entries]
   const gone = [...rest.keys()].filter(key => !entries.some(entry => studyItemCacheKey(entry) === key))
-  const done = gone.filter(key => !chosen || day0Passed(progressFor(itemOfKey(key))))
+  // What another device had reviewed on an earlier day is no part of today's round.
+  const isDone = chosen ? day0Passed : isReviewed(processedStudyDay())
+  const done = gone.filter(key => isDone(progressFor(itemOfKey(key))))
   next.completedTaskItemIds = [...next.completedTaskItemIds, ...done]
   for (const key of done) countReviewed(next, key)
   const released = release(next, gone)
