@@ -142,16 +142,20 @@ async function changesOf(context: ToolContext, draft: Draft): Promise<string> {
   const after = new Map(items.map(item => [normalizeVocabularyText(item.inputText), item]))
   const examplesOf = ({ senses }: CompleteEntry) => senses.flatMap(({ examples }) => examples.map(({ sentence_en }) => sentence_en))
   const rich = draft.document && (await run(context, () => getRichRevision(revision.id)))
-  const examples = new Set(draft.document?.entries.flatMap(examplesOf))
+  /** Those that stand in both, and have a sentence here that the other one hasn't. */
+  const withOwn = (entries: readonly CompleteEntry[] = [], others: readonly CompleteEntry[] = []) => {
+    const known = new Set(others.flatMap(examplesOf))
+    const isIn = ({ display }: CompleteEntry) => [before, after].every(words => words.has(normalizeVocabularyText(display)))
+    return entries.flatMap(entry => (isIn(entry) && examplesOf(entry).some(sentence => !known.has(sentence)) ? entry.display : []))
+  }
   const changes = {
     新增: [...after].flatMap(([key, { inputText }]) => (before.has(key) ? [] : inputText)),
     修改: [...after].flatMap(([key, { inputText, meaningZh }]) => {
       const row = before.get(key)
       return !row || (row.meaning_zh === meaningZh && row.display_text === inputText) ? [] : inputText
     }),
-    原有例句不再保留的: (rich?.entries ?? []).flatMap(entry =>
-      after.has(normalizeVocabularyText(entry.display)) && examplesOf(entry).some(sentence => !examples.has(sentence)) ? entry.display : [],
-    ),
+    新增例句的: withOwn(draft.document?.entries, rich?.entries),
+    原有例句不再保留的: withOwn(rich?.entries, draft.document?.entries),
     移除: [...before].flatMap(([key, { display_text }]) => (after.has(key) ? [] : display_text)),
   }
   const told = Object.entries(changes).map(([change, words]) => (words.length ? `，${change}${words.length}个：${some(words)}` : ''))
