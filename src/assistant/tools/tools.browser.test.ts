@@ -216,7 +216,7 @@ it('sets a task once, and ends it', async () => {
   const teacher = await makeAccount('teacher')
   const student = await makeAccount('student', { teacher })
   assistantOf(teacher, 'teacher')
-  const [{ id: bookId }] = await ask<{ id: string }[]>('service', '/rest/v1/wordbooks?select=id&limit=1')
+  const [{ id: bookId, name }, other] = await ask<{ id: string; name: string }[]>('service', '/rest/v1/wordbooks?select=id,name&limit=2')
   const wanted = { action: 'create', studentId: student.id, bookId, startDate: '2099-01-01' }
   expect(await manageLearningTask.execute({ ...wanted, dueDate: '2099-01-31' }, newCall())).toMatchObject({ requiresConfirmation: true })
   expect(await manageLearningTask.execute(wanted, newCall())).toMatchObject({ question: '请指定官方词书和这项学习任务的截止日期' })
@@ -235,6 +235,11 @@ it('sets a task once, and ends it', async () => {
   const { id: taskId } = anew.task as { id: string }
   expect(taskId).not.toBe((created.task as { id: string }).id)
   vi.mocked(confirm).mockResolvedValue(false)
+  // A student has one official book at a time.
+  const instead = { ...wanted, bookId: other.id, dueDate: '2099-01-31' }
+  expect(await manageLearningTask.execute(instead, newCall())).toMatchObject({
+    details: { name: expect.stringMatching(`《${other.name}》.*\n这些天不再背之前布置的《${name}》$`) },
+  })
   expect(await manageLearningTask.execute({ action: 'cancel', taskId }, newCall())).toMatchObject({ requiresConfirmation: true })
   vi.mocked(confirm).mockResolvedValue(true)
   expect(await done(manageLearningTask, { action: 'cancel', taskId })).toMatchObject({ verified: true, task: { status: 'cancelled' } })

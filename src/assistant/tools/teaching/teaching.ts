@@ -194,6 +194,8 @@ function plannedTask({ bookId, startDate, dueDate, dailyNewWords, note }: Wanted
   )
 }
 
+const bookOf = async (bookId: string) => `《${(await getPublishedWordbooks()).find(({ id }) => id === bookId)?.name ?? '官方词书'}》`
+
 export const manageLearningTask = tool({
   name: 'manage_learning_task',
   title: '管理学习任务',
@@ -222,18 +224,22 @@ export const manageLearningTask = tool({
       if (!canManageTeacherContent() || (action === 'create' ? !bookId : !taskId)) return null
       if (action === 'create') {
         const students = await studentOf(args, context)
-        const plan = plannedTask(args, await getLearningTasksForStudent(students[0].id))
+        const tasks = await getLearningTasksForStudent(students[0].id)
+        const plan = plannedTask(args, tasks)
         if (!plan) return null
         const { start_date, due_date, daily_new_words, note } = plan
-        const book = (await getPublishedWordbooks()).find(({ id }) => id === bookId)
-        if (!book) throw nothingThere('这本官方词书')
-        const task = `《${book.name}》，${start_date}至${due_date}，每天${daily_new_words}个`
-        return `给${namesOf(students)}布置学习任务：${task}${note ? `，并留言：${note}` : ''}`
+        if (!(await getPublishedWordbooks()).some(({ id }) => id === bookId)) throw nothingThere('这本官方词书')
+        const task = `${await bookOf(bookId!)}，${start_date}至${due_date}，每天${daily_new_words}个`
+        // A student has one official book at a time.
+        const other = taskOn(tasks, start_date, due_date)
+        const instead = other && other.book_id !== bookId ? `\n这些天不再背之前布置的${await bookOf(other.book_id)}` : ''
+        return `给${namesOf(students)}布置学习任务：${task}${note ? `，并留言：${note}` : ''}${instead}`
       }
       const task = await getLearningTask(taskId!)
       if (!task) throw nothingThere('这项学习任务')
       const student = nameOf(await accounts(context), task.student_id)
-      return `${action === 'cancel' ? '取消' : '结束'}${student}从${task.start_date}到${task.due_date}的学习任务`
+      const verb = action === 'cancel' ? '取消' : '结束'
+      return `${verb}${student}从${task.start_date}到${task.due_date}的学习任务：${await bookOf(task.book_id)}，每天${task.daily_new_words}个`
     },
     otherwise: '更改学习任务',
   },
