@@ -38,7 +38,7 @@ const SOUND = `(?:${[
   `/[^/\\x80-\\uffff]*${IPA}[^/${HAN}]*/`,
   `\\[(?!${DOTTED}|${PLAIN}\\])[a-z:']*\\]`,
   // “[E5bAndEn]”, for a font that nobody has any more
-  `\\[(?!N?AmE|BrE)[A-Za-z:;^{}().,]*(?:5[A-Za-z]|[a-z][A-Z])[\\w:;^{}().,]*\\]`,
+  `\\[(?!N?AmE|BrE)[A-Za-z:;^{}().,]{0,30}(?:5[A-Za-z]|[a-z][A-Z])[\\w:;^{}().,]{0,30}\\]`,
   `(?<=^|\\s)/[a-z:']+/`,
   `\\[(?:[英美]\\s*[^\\][${HAN}]+)+\\]`,
   `[({][^(){}/,${HAN}${PHONETIC}]*[${PHONETIC}][^(){}/,${HAN}]*[)}]`,
