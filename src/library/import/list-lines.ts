@@ -112,12 +112,16 @@ const LABEL_NAME = new RegExp(
 /** “词性：动词 (v.)” */
 const LABEL_FIELD = new RegExp(`^词性\\s*[:：](?:.{0,40}?([a-z]{1,6}\\.)|.{0,40}?(${CHINESE_NAME})).*`, 'gm')
 
+/** “climate-n. 气候” */
+const WITH_HYPHEN = new RegExp(`(?<=[a-z)\\]])-((?:[a-z]{1,6}\\.[\\s/&,]*)+)(?=[A-Z]?[${HAN}(（])`, 'g')
+
 /** Lines with “adj.” for “adjective” and “词性：形容词”. */
 function withLabels(lines: readonly Line[]): Line[] {
   const texts = lines.map(({ text }) => text).join('\n')
   const labelOf = (name: string) => WRITTEN_OUT.find(names => names.includes(name))![0]
   const labelled = texts
     .replace(LABEL_NAME, labelOf)
+    .replace(WITH_HYPHEN, (written, label: string) => (isLabel(label) ? ` ${label}` : written))
     .replace(LABEL_FIELD, (_, label?: string, name = '') => label ?? labelOf(name))
     .split('\n')
   return lines.map((line, i) => ({ ...line, text: labelled[i] }))
@@ -197,9 +201,11 @@ const COLUMN = /^(?:序号|英文|音标|词性|中文|(?:中文)?(?:释义|意�
 const FIRST_ROW = 6
 
 /** Whether a line is a headword, `e`, or a meaning, `c`, and nothing else; `l` is a meaning with its part of speech. */
-function kindOf({ text }: Line): string {
-  if (!/[A-Za-z]/.test(text)) return CHINESE.test(text) ? 'c' : '-'
-  if (CHINESE.test(text)) return goesOn(text) ? 'l' : '-'
+function kindOf(line: Line): string {
+  const { text } = line
+  // “T恤衫” is Chinese.
+  if (hasChinese(line)) return goesOn(text) ? 'l' : /^[c-]+$/.test(piecesOf(text).kinds) ? 'c' : '-'
+  if (!/[A-Za-z]/.test(text)) return '-'
   return isHeading(text) || isBetween(text) ? '-' : 'e'
 }
 
@@ -219,16 +225,16 @@ function joined(lines: readonly Line[]): Line[] {
   const kinds = lines
     .map((line, i) => ((i === 0 && TITLE.test(line.text)) || (i < FIRST_ROW && COLUMN.test(line.text)) ? '-' : kindOf(line)))
     .join('')
-  const alone = kinds.replace(/[l-]/g, '')
-  const isChineseFirst = /^c+e.*ce+$/.test(alone) && 2 * alone.length > kinds.length
+  const alone = kinds.replaceAll('-', '').replaceAll('l', 'c')
+  const isChineseFirst = /^(?:c+e.*ce+|c{3,}e{3,})$/.test(alone) && 2 * alone.length > kinds.length
   const entries: (Line | null)[] = [...lines]
   // A single word has fewer parts of speech.
-  for (const { 0: run, index } of kinds.matchAll(isChineseFirst ? /c+e+/g : /e{5,}[cl]{5,}|e{3,}c{3,}/g)) {
+  for (const { 0: run, index } of kinds.matchAll(isChineseFirst ? /[cl]+e+/g : /e{5,}[cl]{5,}|e{3,}c{3,}/g)) {
     const count = run.replace(/[cl]/g, '').length
     const first = index + run.length - 2 * count
     for (let at = index; at < index + run.length; at += 1) entries[at] = { ...lines[at], isLost: true }
-    // There may be a heading above the meanings, but none of them may be missing.
-    if (isChineseFirst ? first < index : first !== index) continue
+    // There may be a heading above a meaning, but in a column nothing may be missing.
+    if (isChineseFirst && count < 3 ? first < index : first !== index) continue
     for (let at = first; at < first + count; at += 1) {
       const [headword, meaning] = isChineseFirst ? [at + count, at] : [at, at + count]
       entries[headword] = together(lines[headword], lines[meaning])

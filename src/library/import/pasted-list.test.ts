@@ -324,6 +324,9 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ],
     ['1.考试 exam 2.起飞：take off\n3.n. 试卷 paper', ['exam', '考试'], ['take off', '起飞'], ['paper', 'n. 试卷']],
     ['苹果\napple\n照顾\nlook after', ['apple', '苹果'], ['look after', '照顾']],
+    ['n. 苹果\napple\nn. T恤衫\nT-shirt\n照顾\nlook after', ['apple', 'n. 苹果'], ['T-shirt', 'n. T恤衫'], ['look after', '照顾']],
+    ['苹果\nT恤衫\nn. 樱桃\napple\nT-shirt\ncherry', ['apple', '苹果'], ['T-shirt', 'T恤衫'], ['cherry', 'n. 樱桃']],
+    ['climate-n. 气候\nsurvey-n./v.调查\nT-shirt-n.T恤衫', ['climate', 'n. 气候'], ['survey', 'n./v.调查'], ['T-shirt', 'n.T恤衫']],
     ['apple\nbanana\ncherry\n苹果\n香蕉\n樱桃', ['apple', '苹果'], ['banana', '香蕉'], ['cherry', '樱桃']],
     [
       'brief\nclimate\nlook after\ndebate\nadopt\nadj. 简短的\nn. 气候\n照顾\nn. 辩论\nvt. 采用',
