@@ -20,7 +20,7 @@ const NO_ENDS = [
 const NOTES =
   /(?<=[A-Za-z\d\u3400-\u9fff]["'”’)]?)[.!?。！？]["'”’)]?(?:(?:\[[^[\]\n]{1,20}\])+|[¹²³⁰-⁹]+|(?<=[a-z]{2}[.!?]["'”’)]?)\d{1,2}(?=\s+["“‘]?[A-Z]))/g
 /** “‘停！’他喊道。” */
-const SAID = /[！？](?=[！？]*[”」][^，。！？“”「」\n]{0,12}[说問问道喊叫答想])/g
+const SAID = /[。！？](?=[！？]*[”」][^，。！？“”「」\n]{0,12}[说問问道喊叫答想])/g
 /** No blank stands before them in Chinese: they would end the sentence before. */
 const OPENINGS = /[“‘「『（《【]/g
 const withEndBehind = (end: string) => STOP.repeat(end.length - 1) + end[0]
