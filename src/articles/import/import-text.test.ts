@@ -225,6 +225,15 @@ test('a book’s pages tell its chapters above the text, and have them only once
   ])
 })
 
+test('the name and the number above a page are no heading, also where no sentence goes on', () => {
+  const pages = [
+    ['We waited all that long afternoon for', 'the ferry. Nobody came.'],
+    ['The captain slept. We looked at the sea.', 'In the evening we ate the bread that the'],
+    ['old man had left us.', 'It was good.'],
+  ].map((text, page) => [pdfLine(`The Long Road ${page + 7}`, -3), ...text.map((line, i) => pdfLine(line, i))])
+  expect(pagesText(pages)).not.toContain('Road')
+})
+
 test('a note below a page stands behind the paragraph that goes on on the next one', () => {
   const page = ['We waited all that long afternoon for', 'the ferry. At last the captain came and'].map((text, i) => pdfLine(text, i))
   const note = { ...pdfLine('1 ferry: a boat that carries people.', 20, 4), height: 8 }
@@ -246,6 +255,9 @@ test('no line of a PDF’s text disappears for looking like a page’s number or
   ).toBe(cake.join(' '))
   const lessons = ['Lesson 1', 'Lesson 2'].map(title => [pdfLine(title, 0), pdfLine(song[2], 4)])
   expect(paragraphsOf(...lessons)).toEqual(['Lesson 1', song[2], 'Lesson 2', song[2]])
+  const words = ['gull: a large bird that lives near the sea', 'net: something for catching fish', 'pier: a long structure in the water']
+  const units = [1, 2, 3].map(unit => [`Unit ${unit}`, ...words.slice(unit - 1), ...words.slice(0, unit - 1)])
+  expect(paragraphsOf(...units.map(unit => unit.map((text, i) => pdfLine(text, i && i + 2))))).toEqual(units.flat())
 })
 
 test('a translation that is pasted beside the text of a PDF keeps its paragraphs', () => {

@@ -95,6 +95,14 @@ function areWrapped(lines: readonly Placed[]): boolean {
   return broken > Math.max(stopped, all / 10) && lines.some(({ text }) => /[a-z][.!?]["'”’)]*(?:\s|$)|[。！？]/.test(text))
 }
 
+/** Whether a sentence goes on from the columns of one page to those of the next. */
+export function goesOn(page: readonly (readonly Line[])[], next: readonly (readonly Line[])[]): boolean {
+  const lines = placed([...page, ...next])
+  const at = page.flat().length
+  const [last, first] = [lines[at - 1], lines[at]]
+  return Boolean(last && first) && areWrapped(lines) && breaksOff(last, first) && roomIn(last, first) <= SLACK
+}
+
 /**
  * The paragraphs of a text in columns, each in one line. A page knows lines only: one goes on in the next when that one's first word had no
  * room in it. Where there is a gap, an indentation or another size of letters, a paragraph begins in any case.

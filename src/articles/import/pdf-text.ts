@@ -1,6 +1,6 @@
 import { withoutRadicals } from '../../engine/meaning.ts'
 import { numberedHeading } from './headings.ts'
-import { type Line, paragraphsOf } from './lines.ts'
+import { goesOn, type Line, paragraphsOf } from './lines.ts'
 
 /** A piece of text as the reader package gives it. */
 export interface PdfPiece {
@@ -64,17 +64,23 @@ function withoutFurniture(pages: readonly (readonly Line[])[], isSmall: (line: L
   const apart = new Set([...edges].filter(({ text }) => !/[.!?。！？]["'”’」』）)]*$/.test(text)))
   const places = Array.from(apart, placeOf).sort()
   const repeated = new Set(places.filter((place, i) => place === places[i + 1]))
-  const seen = new Set<string>()
+  const isRepeated = (line: Line) => apart.has(line) && repeated.has(placeOf(line))
+  const columns = pages.map(page => columnsOf(page.filter(line => !isSmall(line) && !isRepeated(line))))
   /** No heading stands within a sentence. */
-  const goesOn = (page: readonly Line[] = []) => /[a-z,;]$/.test(page.findLast(line => !apart.has(line))?.text ?? '')
+  const isWithin = pages.map(([first], number) => Boolean(first && isRepeated(first) && goesOn(columns[number - 1] ?? [], columns[number])))
+  const heightOf = ({ y }: Line) => Math.round(y)
+  /** At these heights pages tell their chapter and their number. */
+  const heads = new Set(pages.flatMap(([first], number) => (isWithin[number] ? heightOf(first) : [])))
+  const seen = new Set<string>()
   const texts = pages.map((page, number) =>
     page.filter((line, at) => {
       const { text } = line
       // “12 The Long Road”
       const title = text.replace(/^\d+\s+/, '')
-      const isHeading = at === 0 && !isSmall(line) && /\p{L}/u.test(text) && !seen.has(title) && !goesOn(pages[number - 1])
+      const isHead = isWithin[number] || (heads.has(heightOf(line)) && /\d/.test(text))
+      const isHeading = at === 0 && !isHead && !isSmall(line) && /\p{L}/u.test(text) && !seen.has(title)
       seen.add(title)
-      return !apart.has(line) || isHeading || !(repeated.has(placeOf(line)) || (isSmall(line) && PRINTED.test(text)))
+      return !apart.has(line) || isHeading || !(isRepeated(line) || (isSmall(line) && PRINTED.test(text)))
     }),
   )
   const headers = chapterHeaders(texts, edges)
