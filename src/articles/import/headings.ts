@@ -11,9 +11,17 @@ const ROMAN: Record<string, number> = { I: 1, V: 5, X: 10, L: 50, C: 100, D: 500
 const DIGITS = ['零〇', '一壹', '二两贰', '三叁', '四肆', '五伍', '六陆', '七柒', '八捌', '九玖']
 const UNITS: Record<string, number> = { 十: 10, 拾: 10, 百: 100, 佰: 100, 千: 1000, 仟: 1000 }
 
-/** The number that digits, Roman letters or Chinese signs write; NaN when they are mixed. */
+const ONES = ['one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine']
+const TEENS = ['ten', 'eleven', 'twelve', 'thirteen', 'fourteen', 'fifteen', 'sixteen', 'seventeen', 'eighteen', 'nineteen']
+const TENS = ['twenty', 'thirty', 'forty', 'fifty', 'sixty', 'seventy', 'eighty', 'ninety']
+/** Each stands at the place that it names. */
+const WORDS = ['zero', ...ONES, ...TEENS, ...TENS.flatMap(ten => [ten, ...ONES.map(one => `${ten}-${one}`)])]
+
+/** The number that digits, words, Roman letters or Chinese signs write; NaN when they are mixed. */
 export function readNumeral(numeral: string): number {
   if (/^\d+$/.test(numeral)) return Number(numeral)
+  const word = WORDS.indexOf(numeral.toLowerCase().replace(' ', '-'))
+  if (word >= 0) return word
   if (/^[ivxlcdm]+$/i.test(numeral)) {
     const values = [...numeral.toUpperCase()].map(letter => ROMAN[letter])
     return values.reduce((sum, value, i) => sum + (value < (values[i + 1] ?? 0) ? -value : value), 0)
@@ -49,7 +57,8 @@ export interface Heading {
   named: boolean
 }
 
-const ENGLISH = /^chapter[ \t]+(\d+|[ivxlcdm]+)(?=$|[ \t.:：、—–-])(.*)$/i
+const WORD = WORDS.toReversed().join('|').replaceAll('-', '[ -]')
+const ENGLISH = new RegExp(`^chapter[ \\t]+(\\d+|[ivxlcdm]+|${WORD})(?=$|[ \\t.:：、—–-])(.*)$`, 'i')
 const CHINESE = /^第[ \t]*([零〇一二三四五六七八九十百千万两壹贰叁肆伍陆柒捌玖拾佰仟\d]+)[ \t]*章(?=$|[ \t:：、.．—–（(《【-])(.*)$/
 /** “Chapter 3 explains …” is a sentence. */
 const PROSE = /^(?:is|was|has|had|will|would|can|could|should|discusses|explains|describes|mentions|tells|covers)\b/i
@@ -90,8 +99,10 @@ export function findHeadings(lines: readonly string[]): Headings {
   }
   const contents = contentsLines(lines, all)
   const found = [...all].filter(([i]) => !contents.has(i))
-  const pick = (test: (heading: Heading) => boolean) => found.filter(([, heading]) => test(heading))
-  const counting = [pick(({ marked }) => marked), pick(({ named }) => named), found].find(some => some.length > 0) ?? []
+  const marked = found.filter(([, heading]) => heading.marked)
+  /** The languages in which titles say more than a number. */
+  const named = new Set(found.flatMap(([, heading]) => (heading.named ? detectLanguage(heading.title) : [])))
+  const counting = marked.length > 0 ? marked : found.filter(([, heading]) => heading.named || !named.has(detectLanguage(heading.title)))
   return { all: new Map(found), counting: new Set(withText(lines, counting).map(([i]) => i)) }
 }
 

@@ -21,8 +21,21 @@ test('the language of a line', () => {
 
 test('English words and Chinese characters are counted', () => expect(countWords("I don't like well-known 故事")).toBe(6))
 
-test('numbers in digits, Roman letters and Chinese', () => {
-  const numbers = { '12': 12, XIV: 14, iiii: 4, 十二: 12, 二十: 20, 一百零五: 105, 一万二千: 12_000, 二〇二三: 2023, '1二': Number.NaN }
+test('numbers in digits, words, Roman letters and Chinese', () => {
+  const numbers = {
+    '12': 12,
+    Six: 6,
+    'TWENTY ONE': 21,
+    'Ninety-nine': 99,
+    XIV: 14,
+    iiii: 4,
+    十二: 12,
+    二十: 20,
+    一百零五: 105,
+    一万二千: 12_000,
+    二〇二三: 2023,
+    '1二': Number.NaN,
+  }
   for (const [numeral, value] of Object.entries(numbers)) expect([numeral, readNumeral(numeral)]).toEqual([numeral, value])
 })
 
@@ -426,6 +439,7 @@ test('a title or a closing remark on one side only moves no translation', () => 
   expect(parseImport('"Why?" he asked. / "为什么？"他问。').paragraphPairs).toEqual([{ en: '"Why?" he asked.', zh: '"为什么？"他问。' }])
   for (const [name, nameZh] of [
     ['## 原文', '## 译文'],
+    ['### **英文原文**', '### **中文翻译**'],
     ['**English**', '**中文：**'],
   ])
     expect(parseImport(lines(name, ...english, '', nameZh, ...chinese))).toMatchObject({ chapters: [], paragraphPairs: pairs })
@@ -437,6 +451,11 @@ test('a book and its translation, chapter by chapter or one behind the other', (
     ['Chapter 2 Thaw', 'The ice broke in March.', '第二章 解冻', '三月里冰裂了。'],
   ]
   const behind = [0, 2].flatMap(side => chapters.flatMap(chapter => chapter.slice(side, side + 2)))
+  const two = chapters.flatMap(([, text, title, translation], i) => [`CHAPTER ${['ONE', 'TWO'][i]}`, title, text, translation])
+  expect(parseImport(lines(...two)).chapters).toMatchObject([
+    { title: 'CHAPTER ONE', content: chapters[0][1], translation: chapters[0][3] },
+    { title: 'CHAPTER TWO', content: chapters[1][1], translation: chapters[1][3] },
+  ])
   for (const book of [chapters.flat(), behind])
     expect(parseImport(lines(...book)).chapters).toMatchObject(
       chapters.map(([title, content, , translation]) => ({ title, content, translation })),
