@@ -16,7 +16,7 @@ it("shows the learner's own weak words, and tells of those that can't be read", 
   vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
   state.route = 'weak-words'
   await room.pages['weak-words'].draw()
-  expect(page()).toContain('当前有 1 个词需要加强 另有 1 个错词的资料暂不可用，联网后请重试。')
+  expect(page()).toContain('当前有 1 个词需要加强，到期时答对才计入连对 另有 1 个错词的资料暂不可用，联网后请重试。')
   expect(page()).toContain('错 4 次 · 连对 2/3 移出')
   vi.restoreAllMocks()
 })

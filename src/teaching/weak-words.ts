@@ -102,7 +102,9 @@ function ownMarkup(missing: number, loading: boolean): Markup {
   // Those that are being read will be there in a moment.
   const count = rows.length + (loading ? missing : 0)
   const none = missing === 0 ? '当前没有需要重点加强的词' : loading ? '正在读取错词资料…' : '错词资料尚未读取'
-  return html`<div class="stack">${headMarkup(`当前有 ${count} 个词需要加强`)}
+  // Practice in between doesn't move the count of right answers.
+  const counts = rows.length > 0 ? '，到期时答对才计入连对' : ''
+  return html`<div class="stack">${headMarkup(`当前有 ${count} 个词需要加强${counts}`)}
     ${
       missing > 0 &&
       !loading &&
