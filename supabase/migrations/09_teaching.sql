@@ -223,14 +223,17 @@ begin
     select given.id from public.user_wordbook_assignments given
     where given.student_id = any (p_students) and given.status = 'active'
       and exists (select from public.user_wordbook_revision_items where revision_id = given.revision_id)
-      and not exists (
-        select from public.user_wordbook_revision_items item
+      -- Nearly always the last entry is still to be learned, and no other one is looked at. As `not exists`, each answer would read the entries
+      -- of everybody.
+      and (
+        select item.id from public.user_wordbook_revision_items item
         join public.user_vocabulary_entries entry on entry.id = item.user_entry_id
         cross join lateral private.counts_for(item, entry) target
         where item.revision_id = given.revision_id
           and not private.has_learned(given.student_id, target.word_id, target.phrase_id, target.user_entry_id)
           and not private.is_known(given.student_id, target.word_id, target.phrase_id, target.user_entry_id)
-      )
+        order by item.source_order desc limit 1
+      ) is null
     for update skip locked
   );
 end $$;
