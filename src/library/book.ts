@@ -82,6 +82,12 @@ export async function followBook(): Promise<void> {
   await loadLibrary(true, { waitForRefresh: hasActiveUserWordbookStudy() })
 }
 
+/** An own word book was changed here. Whoever studies it goes on with its new version. */
+export async function followChanges(wordbookId: string): Promise<void> {
+  if (!hasActiveUserWordbookStudy() || state.library.activeUserWordbookId !== wordbookId) return
+  await loadLibrary(true, { waitForRefresh: true }).catch(error => console.warn('The new version is not here yet', error))
+}
+
 /** Looks for a newer version of the chosen book because the reader asked for it. Fails also when the older one stays in use. */
 export async function updateLibrary(): Promise<void> {
   if (isGuestMode()) return loadGuestLibrary(true)

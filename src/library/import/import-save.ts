@@ -14,6 +14,7 @@ import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { configured } from '../../private_library/requests.ts'
 import { saveRichWordbook } from '../../private_library/rich-documents.ts'
+import { followChanges } from '../book.ts'
 import { loadUserWordbookCatalog, selectUserWordbook, userWordbookById, userWordbookRevisionId } from '../own/user-wordbooks.ts'
 import { loadUserWordbookDetails, openedWordbook } from '../own/wordbook-items.ts'
 import { beginNextVersion } from './begin-wordbook.ts'
@@ -157,6 +158,7 @@ async function openSaved(form: HTMLFormElement, { wordbook_id, revision_id }: Sa
   await loadUserWordbookCatalog(true)
   if (!current()) return
   toast(draft.targetWordbookId ? '新版本已保存，已布置内容保持不变' : '词书已保存并同步')
+  void followChanges(wordbook_id)
   const book = userWordbookById(wordbook_id, 'personal')
   if (!book) return
   navigateTo('user-wordbook')

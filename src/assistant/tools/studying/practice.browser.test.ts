@@ -20,6 +20,7 @@ import { hydrateLocalLearningState } from '../../../study/local-state.ts'
 import { openPage } from '../application/open-page.ts'
 import { assistantOf, newCall } from '../context.fixture.ts'
 import { prepareWordbook } from '../wordbooks/drafts.ts'
+import { reviseWordbook } from '../wordbooks/revise-wordbook.ts'
 import { saveWordbook } from '../wordbooks/save-wordbook.ts'
 import { getStudyItems } from './day-history.ts'
 import { openWordbook, startPractice } from './practice.ts'
@@ -106,6 +107,17 @@ it('takes no session away from a learner who is answering, and says what became 
   })
   expect(await start({ mode: 'new', wordbookId: 'zhongkao' })).toMatchObject({ error: { message: '你已经开始学习，词书没有更换' } })
   expect([currentBookCode(), state.study.session?.cursor]).toEqual(['cet4', 1])
+})
+
+it('goes on with the new version of the book in study', async () => {
+  await enter(await makeAccount())
+  const { draftId } = await prepareWordbook.execute({ title: '周测', pairs: 'rapid 迅速的\nsolid 固体的' }, newCall())
+  const { wordbookId } = await saveWordbook.execute({ draftId }, newCall())
+  await openWordbook.execute({ wordbookId, activate: true }, newCall())
+  const changes = { wordbookId: String(wordbookId), removeLemmas: ['solid'], pairs: 'humid 潮湿的' }
+  const revised = await reviseWordbook.work(changes, newCall())
+  await saveWordbook.work({ draftId: String(revised.draftId) }, newCall())
+  expect(WORDS.map(({ word }) => word)).toEqual(['rapid', 'humid'])
 })
 
 it('narrows the quick page until it is left', async () => {

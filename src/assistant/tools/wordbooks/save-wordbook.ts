@@ -5,6 +5,7 @@ import { canManageTeacherContent } from '../../../core/routes.ts'
 import type { CompleteEntry, CompleteVocabularyDocument } from '../../../engine/complete-vocabulary.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
 import { normalizeVocabularyText } from '../../../engine/spelling.ts'
+import { followChanges } from '../../../library/book.ts'
 import { parseCompleteVocabularyJson } from '../../../library/import/complete-document.ts'
 import { request as libraryRequest } from '../../../private_library/requests.ts'
 import { getRichRevision, saveRichWordbook } from '../../../private_library/rich-documents.ts'
@@ -124,6 +125,7 @@ export async function save(context: ToolContext, draftId: string): Promise<ToolR
   }
   await saveDraft(context, { ...draft, saved: receipt })
   await refreshWordbooks(context)
+  await run(context, () => followChanges(wordbook_id))
   return receipt
 }
 
