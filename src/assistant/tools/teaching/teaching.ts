@@ -247,7 +247,9 @@ export const manageLearningTask = tool({
     const tasksOf = (student: string) => run(context, () => getLearningTasksForStudent(student))
     if (action === 'list') {
       const tasks = await tasksOf(studentId || context.identity.userId)
-      return { tasks, modelResult: pageOf(tasks, {}) }
+      const books = await run(context, getPublishedWordbooks)
+      const shown = tasks.map(task => ({ ...task, book: books.find(({ id }) => id === task.book_id)?.name }))
+      return { tasks, modelResult: pageOf(shown, {}) }
     }
     requireRole('teacher', 'admin')
     if (action !== 'create') {
