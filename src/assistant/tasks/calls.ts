@@ -8,7 +8,7 @@ import { assertRunning, isCurrent, publish } from '../conversations/in-memory.ts
 import type { CallReceipt, TaskStep } from '../conversations/parts.ts'
 import { addReceipt, addStep, askUser, countCorrections, countWrite, report, say, type TaskRun, workOn } from '../conversations/run.ts'
 import { replyText } from '../conversations/texts.ts'
-import { safeData, validate, withoutNulls } from '../tools/schema.ts'
+import { onlyGiven, safeData, validate } from '../tools/schema.ts'
 import { type Choice, isWaiting, type Tool, type ToolContext, type ToolResult } from '../tools/tool.ts'
 import { failureCode } from './failures.ts'
 import { PREPARATION_TOOLS, SHOW_CONVERSATION } from './patterns.ts'
@@ -50,7 +50,7 @@ export function prepareCalls(run: TaskRun, proposed: readonly unknown[]): CallRe
 
     const id = `${run.userTurn}:${run.planCount}:${modelId}`
     const tool = tools.find(tool => tool.name === name)
-    const args = withoutNulls(clone(call.arguments ?? {}), tool?.inputSchema) as Record<string, unknown>
+    const args = onlyGiven(clone(call.arguments ?? {}), tool?.inputSchema) as Record<string, unknown>
     const readOnly = tool?.readOnly(args) ?? false
     const preserved = tool?.preserveOnEdit(args) ?? false
     const fingerprint = JSON.stringify({ name, arguments: args })

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { checkArguments, integer, object, type Schema, safeData, strings, text, validate, withoutNulls } from './schema.ts'
+import { checkArguments, enumeration, integer, object, onlyGiven, type Schema, safeData, strings, text, validate } from './schema.ts'
 
 const nullable: Schema = { type: ['string', 'null'] }
 
@@ -39,9 +39,12 @@ it('takes what fits', () => {
 })
 
 it('takes null for what is left out, unless it is an answer', () => {
-  const schema = object({ id: text(), version: nullable, plan: object({ day: text() }), free: { type: 'object' }, list: strings }, ['id'])
-  const given = { id: 'a', version: null, plan: { day: null }, free: { n: 1, other: null }, list: null }
-  expect(withoutNulls(given, schema)).toEqual({ id: 'a', version: null, plan: {}, free: { n: 1 } })
+  const schema = object(
+    { id: text(), version: nullable, plan: object({ day: text() }), free: { type: 'object' }, list: strings, way: enumeration(['up']) },
+    ['id'],
+  )
+  const given = { id: 'a', version: null, plan: { day: null }, free: { n: 1, other: null }, list: null, way: '' }
+  expect(onlyGiven(given, schema)).toEqual({ id: 'a', version: null, plan: {}, free: { n: 1 } })
 })
 
 it('copies data without secrets, and refuses circles', () => {

@@ -82,15 +82,18 @@ const outside = (size: number, least = Number.NEGATIVE_INFINITY, most = Number.P
 
 // What the planner proposes
 
-/** Some models name every field, and give null for what they leave out. Only where null is an answer it stays. */
-export function withoutNulls(value: unknown, { properties = {}, items }: Schema = {}): unknown {
-  if (Array.isArray(value)) return value.map(item => withoutNulls(item, items))
+/** Some models name every field, and give null for what they leave out, or no choice where there are some. Only where null is an answer it stays. */
+export function onlyGiven(value: unknown, { properties = {}, items }: Schema = {}): unknown {
+  if (Array.isArray(value)) return value.map(item => onlyGiven(item, items))
   if (!isRecord(value)) return value
-  const isGiven = ([name, field]: [string, unknown]) => field !== null || [properties[name]?.type].flat().includes('null')
+  const isGiven = ([name, field]: [string, unknown]) => {
+    const { type, enum: choices } = properties[name] ?? {}
+    return field === null ? [type].flat().includes('null') : field !== '' || !choices
+  }
   return Object.fromEntries(
     Object.entries(value)
       .filter(isGiven)
-      .map(([name, field]) => [name, withoutNulls(field, properties[name])]),
+      .map(([name, field]) => [name, onlyGiven(field, properties[name])]),
   )
 }
 

@@ -104,7 +104,7 @@ interface AppendReceipt {
   result?: ToolResult
 }
 
-async function appendToNote(context: ToolContext, target: NamedItem, content: string, version?: string | null): Promise<ToolResult> {
+async function appendToNote(context: ToolContext, target: NamedItem, content: string, version?: string): Promise<ToolResult> {
   if (!content.trim()) throw new AppError('请提供要追加的笔记内容', { code: 'INVALID_ARGUMENTS' })
   const { content_type, target_key } = target
   const identity = { content_type, target_key }
@@ -136,7 +136,7 @@ async function appendToNote(context: ToolContext, target: NamedItem, content: st
   return result
 }
 
-function planned(fingerprint: string, target: NamedItem, before: WordNoteResult, content: string, version?: string | null): AppendReceipt {
+function planned(fingerprint: string, target: NamedItem, before: WordNoteResult, content: string, version?: string): AppendReceipt {
   const { version: baseVersion, text: baseText } = before
   if (version !== undefined && version !== baseVersion) {
     throw new AppError('笔记版本已变化，请先确认当前内容', { code: 'NOTE_VERSION_CONFLICT' })
@@ -187,9 +187,14 @@ export const saveNote = tool({
     const target = await noteTarget(context, { contentType, targetKey: targetKey || query })
     const word = await wordOf(context, target)
     if (mode === 'append') {
-      return { ...(await appendToNote(context, target, content, version)), summary: `${word}的笔记里已加上：${shortened(content)}` }
+      return {
+        ...(await appendToNote(context, target, content, version ?? undefined)),
+        summary: `${word}的笔记里已加上：${shortened(content)}`,
+      }
     }
-    if (version === undefined) {
+    // Null says that there is no note yet, and some models give it for what they leave out.
+    const now = version === null ? await run(context, () => getWordNote(target, { cacheFirst: true })) : null
+    if (version === undefined || (now?.version && now.text !== content)) {
       throw new AppError('替换笔记须提供已读取的version；保留原文追加请使用mode:append', { code: 'NOTE_VERSION_REQUIRED' })
     }
     const summary = `${word}的笔记已${content.trim() ? `改为：${shortened(content)}` : '清空'}`
