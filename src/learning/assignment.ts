@@ -35,7 +35,7 @@ export function wordbookAssignmentState(
     taskActive: phase === 'running',
     dailyNewWords: daily_new_words,
   })
-  // It also ends with the link to the teacher: who wasn't late by then never will be.
+  // It ends with the link to the teacher, or when another version is given: who wasn't late by then never will be.
   const last = status === 'expired' && updated_at ? getCurrentStudyDay(timestampOf(updated_at)) : day
   const isLate = Boolean(due_date && last > due_date)
   if (status === 'cancelled') return is('cancelled', '已取消', false)

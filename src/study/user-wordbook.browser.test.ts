@@ -15,6 +15,7 @@ import { SETTING_NAMES } from '../core/settings/table.ts'
 import { type AppStudySession, type CloudProfile, clearAccountState, state } from '../core/state.ts'
 import { completeInitialLearning, normalizeProgress } from '../engine/progress.ts'
 import { createSession } from '../engine/session.ts'
+import { wordbookAssignmentState } from '../learning/assignment.ts'
 import { currentBookCode, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
 import { progressStateKey, setProgress } from '../learning/progress.ts'
 import { followBook, loadLibrary, selectStudyBook, updateLibrary } from '../library/book.ts'
@@ -240,7 +241,7 @@ test('whoever looks a word up, or is done, while the teacher takes the book back
 test('a student goes on with the version of a word book that the teacher gives in place of another one', async () => {
   signIn(teacher, 'teacher')
   const first = await books.createTeacherWordbook(request('第三单元', 'zyx', 'wvu'))
-  const task = { studentIds: [learner.id], startDate: '2020-01-01' }
+  const task = { studentIds: [learner.id], startDate: '2020-01-01', dueDate: '2098-01-01' }
   const [before] = await books.assignTeacherWordbook({ ...task, revisionId: first.revision_id })
   signIn(learner)
   await activateUserWordbookStudy((await books.getUserWordbooks('assigned')).find(({ assignment }) => assignment?.id === before.id)!)
@@ -248,10 +249,12 @@ test('a student goes on with the version of a word book that the teacher gives i
   const next = { ...request('第三单元', 'zyx', 'tsr'), wordbookId: first.wordbook_id, expectedRevisionId: first.revision_id }
   const { revision_id: revisionId } = await books.publishTeacherWordbookRevision(next)
   const [given] = await books.assignTeacherWordbook({ ...task, revisionId })
-  await books.cancelTeacherWordbookAssignment(before.id)
   signInAs(learner)
   await updateLibrary()
   expect([words(), state.library.activeUserAssignment?.id]).toEqual([['zyx', 'tsr'], given.id])
+  // Nobody is late with the words that only the first one had.
+  const found = (await books.getUserWordbooks('assigned')).find(({ assignment }) => assignment?.id === before.id)
+  expect(wordbookAssignmentState(found?.assignment, '2099-01-01').label).toBe('已结束')
 })
 
 test('every device goes on with the book that was opened last, and a student who has never chosen one gets what the teacher gives', async () => {

@@ -139,6 +139,13 @@ begin
     returning id
   )
   select array_agg(id) into given from saved;
+  -- Once it begins, another version of the book takes the place of the one that a student has.
+  update public.user_wordbook_assignments set status = 'expired', updated_at = now()
+  where student_id = any (p_student_ids) and status = 'active' and p_start_date <= (now() at time zone 'Asia/Shanghai')::date
+    and revision_id in (
+      select id from public.user_wordbook_revisions
+      where id <> p_revision_id and wordbook_id = (select wordbook_id from public.user_wordbook_revisions where id = p_revision_id)
+    );
   -- Some may know all of it.
   perform private.complete_wordbooks(p_student_ids);
   return (select jsonb_agg(to_jsonb(assignment)) from public.user_wordbook_assignments assignment where id = any (given));

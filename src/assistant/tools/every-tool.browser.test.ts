@@ -116,9 +116,9 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
   assistantOf(student, 'student')
   await expectAll([['get_wordbook', { wordbookId }, found({ word: 'zebra' })]])
   assistantOf(teacher, 'teacher')
-  // The newer version comes beside the one that was given.
+  // The newer version takes the place of the one that was given.
   const newer = { wordbookId: '第一课', assignment: { studentIds: ['小雨'], dailyNewWords: 6 } }
-  const told = { stillActive: [{ assignmentId }], summary: expect.stringMatching(/每天6个，2099-05-05截止；之前布置的旧版还在进行/) }
+  const told = { summary: expect.stringMatching(/每天6个，2099-05-05截止$/) }
   await expectAll([
     ['assign_existing_wordbook', newer, told],
     ['manage_learning_task', { action: 'create', studentId: '小雨', bookId: '雅思', dueDate: '2099-01-31' }, { verified: true }],

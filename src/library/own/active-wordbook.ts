@@ -88,13 +88,19 @@ async function refreshAssignment(current: () => boolean) {
     id === activeUserWordbookId && assignment?.revision_id === activeUserRevisionId && assignment.id === before.id
   const assignment = books.find(isIt)?.assignment
   if (!assignment) throw denied(CANCELLED)
-  if (!wordbookAssignmentState(assignment).canStudy) throw denied('任务尚未开始')
+  const { canStudy, taskActive } = wordbookAssignmentState(assignment)
+  if (!canStudy) throw denied('任务尚未开始')
+  if (!taskActive && books.some(isAskedInstead)) throw denied(CANCELLED)
   state.library.activeUserAssignment = assignment
   if (assignment.updated_at === before.updated_at) return
   // The teacher asks for another number of words, or until another day.
   saveState()
   render()
 }
+
+/** Another version of the book in study is the teacher's task now. */
+const isAskedInstead = ({ id, assignment }: UserWordbook) =>
+  id === state.library.activeUserWordbookId && wordbookAssignmentState(assignment).taskActive
 
 /** What the teacher has given of the same book in place of what was taken back. */
 async function givenInstead(): Promise<WordbookAssignment | null> {
