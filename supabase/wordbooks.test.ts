@@ -388,7 +388,7 @@ test('a corrected entry stays the same in the next version, and what was learned
     insert into words (id, lemma, normalized_lemma) values ('${id(80)}', 'knowledge', 'knowledge');
     insert into wordbook_entries (wordbook_id, book_code, source_order, word_id, raw_word, raw_meaning, is_primary)
       values ('${id(1)}', 'ielts', 80, '${id(80)}', 'knowledge', 'n. 知识', true)`)
-  const book = await createForClass(teacher, 30, [item('knowlege'), item('zyx')])
+  const book = await createForClass(teacher, 30, [item('knowlege', { meaning_zh: '知道' }), item('zyx')])
   const [first] = (await read(teacher, book)).items as unknown as Answer[]
   await base.db.exec(`
     insert into user_wordbook_assignments (revision_id, teacher_id, student_id, start_date, daily_new_words)
@@ -425,13 +425,13 @@ test('a corrected entry stays the same in the next version, and what was learned
   await base.call(teacher, 'publish_teacher_wordbook_revision', request(37, items, { p_wordbook_id: typo.wordbook_id }))
   expect((await read(teacher, typo)).items).toMatchObject([{}, { user_entry_id: wrong!.user_entry_id, display_text: 'know-how' }])
 
-  // One that was replaced by another word is that from now on: nobody has learned it.
+  // One that was replaced by another word is that from now on, though it begins alike: nobody has learned it.
   const other = await createForClass(teacher, 34, [item('frobbing', { meaning_zh: '甲物' })])
   const [replaced] = (await read(teacher, other)).items as unknown as Answer[]
-  const correction = { p_revision_item_id: replaced!.revision_item_id, p_display_text: 'volcano', p_meaning_zh: '火山' }
+  const correction = { p_revision_item_id: replaced!.revision_item_id, p_display_text: 'frost', p_meaning_zh: '霜' }
   await base.call(teacher, 'correct_user_wordbook_item', correction)
-  const next = request(35, [item('volcano', { meaning_zh: '火山' })], { p_wordbook_id: other.wordbook_id })
+  const next = request(35, [item('frost', { meaning_zh: '霜' })], { p_wordbook_id: other.wordbook_id })
   await base.call(teacher, 'publish_teacher_wordbook_revision', next)
-  const [volcano] = (await read(teacher, other)).items as unknown as Answer[]
-  expect([volcano!.input_text, volcano!.user_entry_id === replaced!.user_entry_id]).toEqual(['volcano', false])
+  const [frost] = (await read(teacher, other)).items as unknown as Answer[]
+  expect([frost!.input_text, frost!.user_entry_id === replaced!.user_entry_id]).toEqual(['frost', false])
 })

@@ -473,15 +473,15 @@ begin
     select distinct text from private.match_vocabulary((select array_agg(normalized_text) from given where word_id is null and phrase_id is null))
   ), corrected as materialized (
     -- An entry that counts for itself stays the same one under a corrected text, be it corrected on the book's page or with this revision.
-    -- Nobody has declined a link for that. One that neither begins nor means the same any more is another word, which nobody has learned yet.
+    -- Nobody has declined a link for that. One that means something else by now is another word, which nobody has learned yet, though it may
+    -- begin alike: “take a selfie” is no “take a nap”.
     select distinct on (text) text, user_entry_id
     from private.wordbook_items item left join given on corrects = user_entry_id
     cross join lateral (
       select coalesce(normalized_text, private.vocabulary_text(item.display_text)) as text, coalesce(given.meaning_zh, item.meaning_zh) as meaning
     ) now
     where revision_id = book.current_revision_id and official_text is null and text <> private.vocabulary_text(item.input_text)
-      and (left(lower(text), 2) = lower(left(item.input_text, 2))
-        or coalesce(meaning ~ ('[' || private.signs_of(original_meaning_zh) || ']'), true))
+      and coalesce(meaning ~ ('[' || private.signs_of(original_meaning_zh) || ']'), true)
     order by text, item.source_order
   ), added as (
     -- An entry whose link was declined is nobody's to link later.
