@@ -17,6 +17,7 @@ test('the page asks for the words of a text and for how a word sounds; a refusal
   expect([list.items.map(({ meaningZh }) => meaningZh), list.errors.length]).toEqual([['(bore, borne) v. 容忍', '城市漫步', '照顾'], 1])
   for (const article of [
     'Thaw\n雪化了\nThe snow fell.\n雪下了。\nWe went home.\n我们回家了。\nIt was late.\n已经很晚了。',
+    'Hello, it’s me\n你好，是我\nI was wondering\n我在想\nYou’d like to meet\n你是否愿意见面',
     'The climate (气候) is changing.\nOur food (食物) is changing.\nWe bear (忍受) the heat.',
   ])
     expect(await readMaterial(article)).toHaveProperty('candidates')

@@ -195,15 +195,17 @@ export type WordList = ReturnType<typeof parsePastedVocabularyPairs>
 
 /** A short English text with a meaning behind it, and no sentence: “The climate (气候) is changing.” explains one of its words. */
 const isWord = ({ inputText, meaningZh }: VocabularyImportItem) =>
-  inputText.split(' ').length <= 5 && !isSentence(inputText) && !/[!?]$/.test(inputText) && !GLOSS.test(meaningZh)
+  inputText.split(' ').length <= 5 && !isSentence(inputText) && !/[!?]$/.test(inputText) && !LINE.test(inputText) && !GLOSS.test(meaningZh)
+/** Songs and subtitles have no full stops: “I was wondering”. */
+const LINE = /^[A-Z]\S*(?: [a-z]\S*){2}/
 const GLOSS = new RegExp(`[${HAN}][)）]\\s*[a-z]`)
 
-/** What a text holds when most of it is a word list; null for an article, also beside its translation. */
+/** What a text holds when half of its lines are a word list; null for an article, also beside its translation. */
 export function wordListIn(text: string, maxItems: number): WordList | null {
   if (!CHINESE.test(text)) return null
   const list = parsePastedVocabularyPairs(text, { maxItems })
   const { items, errors } = list
-  if (2 * items.filter(isWord).length <= Math.max(3, items.length + errors.length)) return null
+  if (2 * items.filter(isWord).length < Math.max(3, items.length + errors.length)) return null
   const tooMuch = errors.find(({ lineNumber }) => lineNumber === 0)
   if (tooMuch) throw new Error(tooMuch.message)
   return list
