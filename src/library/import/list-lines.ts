@@ -146,22 +146,28 @@ function beginsChinese(text: string): boolean {
 /** “GDP增速 GDP growth”: where the Chinese comes first, these letters belong to it. */
 const CHINESE_LETTERS = new RegExp(`^[A-Z\\d]+(?=[${HAN}].*[a-z]{2}[^${HAN}]*$)`)
 const NEXT_NUMBER = new RegExp(`(?<=[A-Za-z.)] )\\d{1,4} (?=[${HAN}])`, 'g')
+/** “碳中和（carbon neutrality）” */
+const IN_BRACKETS = /^([^A-Za-z]+)[(（]([^()（）]+)[)）]$/
 /** The entries of a line that begin in Chinese, each as two columns with the English first. */
 function turned(text: string): string {
   // Right at the beginning, a part of speech would be taken for a word, and the next entry's number for the end of the English. Letters are
   // Chinese where they have stood before.
-  const line = `${CHINESE_LETTERS.exec(text)?.[0] ?? ''} ${text.replace(NEXT_NUMBER, '')}`
+  const line = `${CHINESE_LETTERS.exec(text)?.[0] ?? ''} ${text.replace(NEXT_NUMBER, '').replace(IN_BRACKETS, '$1 $2')}`
   const { kinds, at } = piecesOf(line)
-  const entries = Array.from(kinds.matchAll(/((?:l-*)?c[^el]*)(l?)-*([ef](?:[ef-]*[ef])?)/dg), ({ indices = [] }) => {
-    const [, meaning, label, english] = indices.map(([first, end] = [0, 0]) => line.slice(at[first], at[end]).trim())
-    return `${english}\t${label} ${meaning.replace(/[\s:：=,，—–_-]+$/, '')}`
+  const part = ([first, end]: readonly number[] = [0, 0]) => line.slice(at[first], at[end]).replace(/\s+/g, ' ').trim()
+  const found = [...kinds.matchAll(/((?:l-*)?c[^el]*)(l?)-*([ef](?:[ef-]*[ef])?)/dg)]
+  const entries = found.map(({ index, 0: { length }, indices = [] }, i) => {
+    const [, meaning, label, english] = indices.map(part)
+    // Further columns, such as an example, belong to the meaning, as they do where the English comes first.
+    const rest = part([index + length, found[i + 1]?.index ?? kinds.length])
+    return `${english}\t${label} ${meaning.replace(/[\s:：=,，—–_-]+$/, '')}${/\p{L}/u.test(rest) ? ` ${rest}` : ''}`
   })
   return entries.join('\t') || text
 }
 
 /** “n. gravity 重力” with the part of speech behind its word. */
 function labelBehind(entry: string): string {
-  const [label = ''] = /^[(（[]?(?:[A-Za-z]{1,6}\.[^A-Za-z]*)+(?<=[\s)）\]])(?=[A-Za-z])/.exec(entry) ?? []
+  const [label = ''] = /^[(（[]?(?:[A-Za-z]{1,6}\.[^A-Za-z]*)+(?<=[\s)）\]])(?=[A-Za-z]{2})/.exec(entry) ?? []
   if (!isLabel(label)) return entry
   const word = entry.slice(label.length, chineseAt(entry))
   return `${word.trim()}\t${label.trim()} ${entry.slice(label.length + word.length)}`

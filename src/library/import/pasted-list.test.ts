@@ -342,6 +342,9 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['GDP growth', 'GDP增速'],
       ['a prosperous society', '小康社会'],
     ],
+    ['去\tgo\twent\tgone\n看见\tsee\tsaw\tseen', ['go', '去 went gone'], ['see', '看见 saw seen']],
+    ['碳中和（carbon neutrality）\n扶贫（poverty alleviation）', ['carbon neutrality', '碳中和'], ['poverty alleviation', '扶贫']],
+    ['a. m./am n. 上午\nable a. 能够的', ['a. m./am', 'n. 上午'], ['able', 'a. 能够的']],
     ['able\t56\tadj. 能够的\nart\t7\tn. 艺术', ['able', 'adj. 能够的'], ['art', 'n. 艺术']],
     ['abandon [E5bAndEn] vt. 放弃\ncat [kAt] n. 猫\nadvice [U] 建议', ['abandon', 'vt. 放弃'], ['cat', 'n. 猫'], ['advice', '[U] 建议']],
     // More lines tell the sound, which begins in Chinese, than the meaning
