@@ -136,7 +136,8 @@ const HEADING = new RegExp(
 )
 export const isHeading = (text: string) => HEADING.test(text) && !goesOn(text)
 
-const ENDS_ENGLISH = new RegExp(`[A-Za-z][^A-Za-z${HAN}]*$`)
+/** At the end of the line or of a column. */
+const ENDS_ENGLISH = new RegExp(`[A-Za-z][^A-Za-z\\t${HAN}]*(?:\\t|$)`)
 /** “苹果 apple” and “n. 苹果 apple”, but no heading. */
 function beginsChinese(text: string): boolean {
   const before = text.slice(0, chineseAt(text))

@@ -343,6 +343,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['a prosperous society', '小康社会'],
     ],
     ['去\tgo\twent\tgone\n看见\tsee\tsaw\tseen', ['go', '去 went gone'], ['see', '看见 saw seen']],
+    ['环境\tenvironment\t重点\n能力\tability\tShe can.\t她能', ['environment', '环境 重点'], ['ability', '能力 She can. 她能']],
     ['碳中和（carbon neutrality）\n扶贫（poverty alleviation）', ['carbon neutrality', '碳中和'], ['poverty alleviation', '扶贫']],
     ['a. m./am n. 上午\nable a. 能够的', ['a. m./am', 'n. 上午'], ['able', 'a. 能够的']],
     ['able\t56\tadj. 能够的\nart\t7\tn. 艺术', ['able', 'adj. 能够的'], ['art', 'n. 艺术']],
