@@ -260,9 +260,9 @@ test('a student goes on with the version of a word book that the teacher gives i
 test('every device goes on with the book that was opened last, and a student who has never chosen one gets what the teacher gives', async () => {
   const student = await makeAccount('student')
   await teach(teacher, student)
-  const give = async (title: string, ...more: string[]) => {
+  const give = async (title: string) => {
     signIn(teacher, 'teacher')
-    const { revision_id: revisionId } = await books.createTeacherWordbook(request(title, 'zyx', 'wvu', ...more))
+    const { revision_id: revisionId } = await books.createTeacherWordbook(request(title, 'zyx', 'wvu'))
     const [{ id }] = await books.assignTeacherWordbook({ revisionId, studentIds: [student.id], startDate: '2020-01-01' })
     return id
   }
@@ -284,7 +284,7 @@ test('every device goes on with the book that was opened last, and a student who
   }
   const [phone, computer] = devices
   expect([await turnTo(phone), await turnTo(computer)]).toEqual(['第二课', '第二课'])
-  const next = await give('第三课', 'tsr')
+  const next = await give('第三课')
   signIn(student)
   expect(await turnTo(phone)).toBe('第二课')
   for (const item of WORDS) setProgress(progressStateKey(item), completeInitialLearning(normalizeProgress({ ...item, firstStudied: 1 }), 1))
@@ -317,28 +317,6 @@ test('every device goes on with the book that was opened last, and a student who
   const tomorrow = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 86_400_000)
   expect(await turnTo(phone)).toBe('第三课')
   tomorrow.mockRestore()
-})
-
-test('a student who has finished a word book goes on with one that is not, and stays once all are', async () => {
-  const student = await makeAccount('student')
-  await teach(teacher, student)
-  signIn(teacher, 'teacher')
-  for (const title of ['第一课', '第二课', '第三课']) {
-    const { revision_id: revisionId } = await books.createTeacherWordbook(request(title, `zyx${title}`))
-    await books.assignTeacherWordbook({ revisionId, studentIds: [student.id], startDate: '2020-01-01' })
-  }
-  signIn(student)
-  const opened: string[] = []
-  const clock = vi.spyOn(Date, 'now')
-  for (let day = 0; day < 5; day += 1) {
-    clock.mockReturnValue(new Date(2030, 0, 7 + day, 12).getTime())
-    await refreshTaskContext(null)
-    opened.push(currentBookTitle())
-    for (const item of WORDS)
-      setProgress(progressStateKey(item), completeInitialLearning(normalizeProgress({ ...item, firstStudied: 1 }), 1))
-  }
-  clock.mockRestore()
-  expect(opened).toEqual(['第三课', '第二课', '第一课', '第一课', '第一课'])
 })
 
 test('a word book that its teacher deletes is left as soon as the history has been taken anew', async () => {

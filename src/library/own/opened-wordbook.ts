@@ -7,14 +7,13 @@ import { saveState } from '../../core/store/save.ts'
 import { change } from '../../engine/change.ts'
 import { getCurrentStudyDay, timestampOf } from '../../engine/study-day.ts'
 import { wordbookAssignmentState } from '../../learning/assignment.ts'
-import { hasCompletedInitialLearning } from '../../learning/counts.ts'
 import { clearActiveUserWordbookStudy, hasActiveUserWordbookStudy, isBookInHand, wordbookKey } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
 import { loadLibrary } from '../book.ts'
 import { restoreActiveUserWordbookLibrary } from './active-wordbook.ts'
 import { userWordbookRevisionId } from './user-wordbooks.ts'
-import { loadRevision, readRevisionCopy, userWordbookItems } from './wordbook-items.ts'
+import { loadRevision } from './wordbook-items.ts'
 
 /**
  * Which of the users' word books is in study. Every device goes on with the word book that was opened last, on whichever it was; who has
@@ -93,27 +92,14 @@ export async function followOpenedWordbook(): Promise<void> {
   saveState()
 }
 
-/** Whether anything of a book is still to be newly learnt. */
-async function hasNewWords(book: UserWordbook): Promise<boolean> {
-  const revisionId = userWordbookRevisionId(book)
-  const content = (await readRevisionCopy(revisionId)) ?? (await loadRevision(book.id, revisionId, book.revision?.item_count)).record.data
-  return !userWordbookItems(content).every(hasCompletedInitialLearning)
-}
-
-/** Opens what the teacher gave last. Another one that was opened since stays for the day, and longer when no other has new words. */
+/** Opens what the teacher gave last. Another one that was opened since stays for the day. */
 export async function openGivenWordbook(): Promise<void> {
   const { wordbookInStudy: key, changedAt } = state.settings
-  const account = pinAccount()
   const openedAt = key ? (changedAt.wordbookInStudy ?? 0) : 0
-  const others = (await getUserWordbooks('assigned')).filter(
+  const given = (await getUserWordbooks('assigned')).find(
     book => wordbookAssignmentState(book.assignment).taskActive && wordbookKey(book) !== key,
   )
-  let given = others.find(({ assignment }) => timestampOf(assignment?.created_at) > openedAt)
-  if (!given && getCurrentStudyDay(openedAt) === currentStudyDay()) return
-  for (const book of others) {
-    if (given || !account()) break
-    if (await hasNewWords(book)) given = book
-  }
-  if (!given || !account()) return
+  if (!given) return
+  if (timestampOf(given.assignment?.created_at) <= openedAt && getCurrentStudyDay(openedAt) === currentStudyDay()) return
   await activateUserWordbookStudy(given, () => state.settings.wordbookInStudy === key && !isBookInHand())
 }
