@@ -1,4 +1,5 @@
 import { cloud } from '../cloud/cloud.ts'
+import { studyRun } from '../core/borrowed.ts'
 import { failureText } from '../core/failure.ts'
 import { features } from '../core/features.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
@@ -226,25 +227,27 @@ function take(stored: StoredLearning, changes: StoreChanges) {
   applyAppTheme()
 }
 
-/** Nothing that the page knows of the learning history counts any more. */
+/** Nothing that the page knows of the learning history counts any more. Who is studying goes on, with a session that is made anew. */
 export function forgetHistory() {
+  const goesOn = state.route === 'study' && !studyRun() && !state.study.previewOnly
+  const { filter } = state.study
   runLearningResets()
   const { progress, activity, dailyPlans, marks, study } = defaultState()
-  change(state, { progress, activity, dailyPlans, marks, study })
+  change(state, { progress, activity, dailyPlans, marks, study: goesOn ? { ...study, filter } : study })
   forgetUnsentHistory()
-  if (state.route === 'study') state.route = 'books'
+  if (state.route === 'study' && !goesOn) state.route = 'books'
 }
 
 /** Another page has rebuilt or removed the history. This one goes on with its own book, unless that is gone. */
 async function startAnew(ownerId: string) {
-  const { library } = state
   setWebLearningHydratedOwner(null)
   forgetHistory()
+  const { library, study } = state
   // As from a small start-up copy that is older than the store.
   change(state, { runtimeInLearningStore: true, stateSavedAt: 0 })
   await hydrateLocalLearningState(ownerId)
   if (webLearningHydratedOwnerId !== ownerId) return
-  state.library = library
+  change(state, { library, study })
   loadLibrary(true).catch(error => console.warn('The book in study was not read', error))
   render()
 }

@@ -185,7 +185,7 @@ test('an assigned book waits for its first day, is studied as the teacher wants,
   await page.context().close()
 })
 
-test('a book that is deleted in one tab is asked in none, and the others go on with the one that is left', async () => {
+test('who studies goes on when another book is deleted in another tab, and leaves the one that is deleted', async () => {
   const account = await makeAccount()
   await saveBook(account, '二月阅读生词', { vutsr: '还没有' })
   await saveBook(account, '三月阅读生词', { zyxwv: '没有的词', wvuts: '也没有' })
@@ -193,23 +193,41 @@ test('a book that is deleted in one tab is asked in none, and the others go on w
   await page.locator('.book b').first().waitFor()
   const tab = await page.context().newPage()
   await tab.goto(site.url)
-  await tab.locator('.book b').first().waitFor()
-
-  await openBooks(page)
-  await row(page, '三月阅读生词').click()
-  for (const [deleted, left] of [
-    ['二月阅读生词', /^初学 0\/2/],
-    ['三月阅读生词', /^初学 0\/\d{4}/],
-  ] as const) {
-    await button(page, deleted.startsWith('二') ? '开始学习' : '新学').click()
-    await phase(page, 'QUESTION')
+  const remove = async (title: string) => {
     await openBooks(tab)
-    await row(tab, deleted).click()
+    await row(tab, title).click()
     await button(tab, '删除词书').click()
     await confirmDeletion(tab)
-    await page.locator('[data-study-phase]').waitFor({ state: 'detached' })
-    await button(page, '首页').click()
-    await page.getByText(left).waitFor()
   }
+  await openBooks(page)
+  await row(page, '三月阅读生词').click()
+  await button(page, '开始学习').click()
+  await phase(page, 'QUESTION')
+
+  const heard = page.evaluate(
+    () =>
+      new Promise<void>(done => {
+        new BroadcastChannel('quillora_learning_v1').onmessage = ({ data }) => data.replaced && done()
+      }),
+  )
+  await remove('二月阅读生词')
+  await heard
+  await page.bringToFront()
+  // The question is asked anew: an answer to the old one doesn't count.
+  const shown = page.locator('[data-study-phase]')
+  await expect
+    .poll(async () => {
+      await page.locator('[data-study-option]:enabled').first().click()
+      await page.waitForTimeout(500)
+      return shown.getAttribute('data-study-phase')
+    })
+    .not.toBe('QUESTION')
+  expect(['zyxwv', 'wvuts']).toContain(await page.locator('[data-current-word]').first().textContent())
+
+  await tab.bringToFront()
+  await remove('三月阅读生词')
+  await shown.waitFor({ state: 'detached' })
+  await button(page, '首页').click()
+  await page.getByText(/^初学 0\/\d{4}/).waitFor()
   await page.context().close()
 })
