@@ -85,8 +85,11 @@ async function reconcile(run: SyncRun, forced: boolean): Promise<boolean> {
   const history = await pullHistory()
   run.assertCurrent()
   const verdicts = noVerdicts()
-  const books = await run.after(visibleIds('user_wordbooks', studiedBooks(), run.options))
-  const entries = await run.after(visibleIds('user_vocabulary_entries', markedEntries(), run.options))
+  // What is studied or marked from here on isn't among them.
+  const gone = {
+    books: await missing(run, 'user_wordbooks', studiedBooks()),
+    entries: await missing(run, 'user_vocabulary_entries', markedEntries()),
+  }
 
   for (;;) {
     const release = await claimLearningCommit()
@@ -95,7 +98,7 @@ async function reconcile(run: SyncRun, forced: boolean): Promise<boolean> {
       await run.after(adoptOtherPages())
       const fresh = state.pendingSync.learningEvents.filter(event => !verdicts.judged.has(event.event_id))
       if (fresh.length === 0 && !daysUnderWay().length) {
-        const missed = await rebuild(run, resetAt, history, verdicts, books, entries)
+        const missed = await rebuild(run, resetAt, history, verdicts, gone)
         if (missed.length === 0) {
           // Documents of word books that are gone go with them.
           openRoom('private_library').then(
@@ -145,6 +148,12 @@ const markedEntries = () =>
     .map(itemOfKey)
     .flatMap(({ contentType, contentId }) => (contentType === 'unmatched' ? contentId : []))
 
+/** Those of the ids that are gone. */
+async function missing(run: SyncRun, table: Parameters<typeof visibleIds>[0], ids: readonly string[]): Promise<Set<string>> {
+  const visible = await run.after(visibleIds(table, ids, run.options))
+  return new Set(ids.filter(id => !visible.has(id)))
+}
+
 type Growth = Pick<DailySyncState, 'delta' | 'bookDelta'>
 
 /** Each day's growth without the answers that wait: those are counted again when they are given again. */
@@ -169,10 +178,10 @@ function unsentGrowth(answers: readonly LearningEvent[]): Map<StudyDay, Growth> 
 }
 
 /** Adds the growth to a day that the backend has just given; time in word books that are gone is left out. */
-function addGrowth(day: StudyDay, { delta, bookDelta }: Growth, books: ReadonlySet<string>) {
+function addGrowth(day: StudyDay, { delta, bookDelta }: Growth, gone: ReadonlySet<string>) {
   const growth = { ...delta }
   const kept = Object.entries(bookDelta).filter(([book, time]) => {
-    if (books.has(book)) return time.studySeconds > 0 || time.phraseStudySeconds > 0
+    if (!gone.has(book)) return time.studySeconds > 0 || time.phraseStudySeconds > 0
     growth.studySeconds = (growth.studySeconds ?? 0) - time.studySeconds
     growth.phraseStudySeconds = (growth.phraseStudySeconds ?? 0) - time.phraseStudySeconds
     return false
@@ -197,11 +206,11 @@ interface UnsentMark {
   mark: ContentMark
 }
 
-function unsentMarks(entries: ReadonlySet<string>): UnsentMark[] {
+function unsentMarks(gone: ReadonlySet<string>): UnsentMark[] {
   return Object.entries(state.pendingSync.marks).flatMap(([key, marker]) => {
     const { contentType: type, contentId: id } = itemOfKey(key)
     const mark = markBucket(type)[id]
-    return mark && (type !== 'unmatched' || entries.has(id)) ? [{ key, marker, type, id, mark }] : []
+    return mark && !gone.has(id) ? [{ key, marker, type, id, mark }] : []
   })
 }
 
@@ -236,15 +245,14 @@ async function rebuild(
   resetAt: number,
   history: RemoteHistory,
   { retained, held, books: revisions }: Verdicts,
-  books: ReadonlySet<string>,
-  entries: ReadonlySet<string>,
+  gone: Record<'books' | 'entries', ReadonlySet<string>>,
 ): Promise<string[]> {
   cancelScheduledCloudSync()
   const before = { ...state, ui: { ...state.ui }, pendingSync: { ...state.pendingSync } }
   const answers = state.pendingSync.learningEvents
   // An answer arrives before its day: the count of one that the backend holds may still be missing.
   const growth = unsentGrowth(answers.filter(event => !held.has(event.event_id)))
-  const marks = unsentMarks(entries)
+  const marks = unsentMarks(gone.entries)
 
   forgetHistory()
   processCurrentStudyDay()
@@ -257,7 +265,7 @@ async function rebuild(
     .sort((a, b) => answeredAt(a) - answeredAt(b))
   const known = knownAnswers(unsent)
   for (const event of unsent) replayAnswer(event, before, revisions, known.has(event))
-  for (const [day, added] of growth) addGrowth(day, added, books)
+  for (const [day, added] of growth) addGrowth(day, added, gone.books)
   for (const [day, record] of Object.entries(before.activity)) putPlan(day, before.dailyPlans[day], record)
 
   const { progress, activity, pendingSync } = state

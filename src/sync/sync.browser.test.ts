@@ -627,7 +627,16 @@ describe('after the backend has rewritten the history', () => {
     state.marks.words[words[4]] = { isMasteredOverride: true, masterUpdatedAt: 5, updatedAt: 5, previousProgress: null } as never
     state.pendingSync.marks[`word:${words[4]}`] = 5
     await ask('service', '/rest/v1/learning_history_resets', { body: { user_id: account.id, reset_at: iso(Date.now() + 5000) } })
+    // The learner marks an own entry while the backend is asked.
+    const asking = vi.spyOn(cloud, 'request').mockImplementation(async (path, options) => {
+      if (path.includes('learning_events?select=event_id') && !state.marks.unmatched[userEntryId]) {
+        state.marks.unmatched[userEntryId] = { ...state.marks.words[words[4]] }
+        state.pendingSync.marks[`unmatched:${userEntryId}`] = 5
+      }
+      return (await request(path, options)) as never
+    })
     await flushCloudSync()
+    asking.mockRestore()
 
     expect(syncStatusLabel()).toMatch(/^已同步/)
     const [day] = await stored<Record<string, number>>(account, 'study_daily')
@@ -635,7 +644,7 @@ describe('after the backend has rewritten the history', () => {
     expect([dailyRecord().totalActions, dailyRecord().studySeconds]).toEqual([5, 60])
     expect((await stored(account, 'learning_events')).map(row => row.word_id).sort()).toEqual(kept)
     expect(Object.keys(state.progress).sort()).toEqual(kept.map(id => `id:${id}`))
-    expect(await stored(account, 'user_word_marks')).toHaveLength(1)
+    for (const marks of ['user_word_marks', 'user_unmatched_marks']) expect(await stored(account, marks)).toHaveLength(1)
     await webLearningWritesSettled()
     const device = await hydrate(account.id)
     expect([Object.keys(device.progress).length, device.outbox]).toEqual([5, []])
