@@ -1,5 +1,17 @@
 import { expect, it } from 'vitest'
-import { checkArguments, enumeration, integer, object, onlyGiven, type Schema, safeData, strings, text, validate } from './schema.ts'
+import {
+  checkArguments,
+  enumeration,
+  freeObject,
+  integer,
+  object,
+  onlyGiven,
+  type Schema,
+  safeData,
+  strings,
+  text,
+  validate,
+} from './schema.ts'
 
 const nullable: Schema = { type: ['string', 'null'] }
 
@@ -38,13 +50,20 @@ it('takes what fits', () => {
   checkArguments({ n: 5.0 }, object({ n: integer() }, ['n']))
 })
 
-it('takes null for what is left out, unless it is an answer', () => {
-  const schema = object(
-    { id: text(), version: nullable, plan: object({ day: text() }), free: { type: 'object' }, list: strings, way: enumeration(['up']) },
-    ['id'],
-  )
-  const given = { id: 'a', version: null, plan: { day: null }, free: { n: 1, other: null }, list: null, way: '' }
-  expect(onlyGiven(given, schema)).toEqual({ id: 'a', version: null, plan: {}, free: { n: 1 } })
+it('takes what is empty for what is left out, unless it is an answer', () => {
+  const plan = object({ day: text(10), who: strings })
+  const fields = { id: text(), version: nullable, note: text(1500), title: text(80), way: enumeration(['up']), plan, free: freeObject }
+  const given = {
+    id: 'a',
+    version: null,
+    note: '',
+    title: '',
+    way: '',
+    plan: { day: '', who: [] },
+    free: { n: 1, prompt: '', other: null },
+  }
+  expect(onlyGiven(given, object(fields, ['id']))).toEqual({ id: 'a', version: null, note: '', free: { n: 1, prompt: '' } })
+  expect(onlyGiven({ document: { entries: [] } }, object({ document: freeObject }))).toEqual({})
 })
 
 it('copies data without secrets, and refuses circles', () => {

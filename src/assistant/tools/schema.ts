@@ -82,19 +82,24 @@ const outside = (size: number, least = Number.NEGATIVE_INFINITY, most = Number.P
 
 // What the planner proposes
 
-/** Some models name every field, and give null for what they leave out, or no choice where there are some. Only where null is an answer it stays. */
+/** Ids, names and dates. In longer texts, people may want nothing to stand. */
+const LONGEST_NAME = 200
+
+/** An object that says nothing, such as an assignment to nobody. */
+const isHollow = (value: unknown) => isRecord(value) && Object.values(value).every(field => Array.isArray(field) && field.length === 0)
+
+/** What a call says. Some models name every field, and leave empty, or give null for, what they have nothing to say of. */
 export function onlyGiven(value: unknown, { properties = {}, items }: Schema = {}): unknown {
   if (Array.isArray(value)) return value.map(item => onlyGiven(item, items))
   if (!isRecord(value)) return value
   const isGiven = ([name, field]: [string, unknown]) => {
-    const { type, enum: choices } = properties[name] ?? {}
-    return field === null ? [type].flat().includes('null') : field !== '' || !choices
+    const { type, enum: choices, maxLength = Number.POSITIVE_INFINITY } = properties[name] ?? {}
+    return field === null ? [type].flat().includes('null') : field !== '' || !(choices || maxLength <= LONGEST_NAME)
   }
-  return Object.fromEntries(
-    Object.entries(value)
-      .filter(isGiven)
-      .map(([name, field]) => [name, onlyGiven(field, properties[name])]),
-  )
+  const given = Object.entries(value)
+    .filter(isGiven)
+    .map(([name, field]) => [name, onlyGiven(field, properties[name])] as const)
+  return Object.fromEntries(given.filter(([, field]) => !isHollow(field)))
 }
 
 /** Fails with the first misfit, in words that let the planner correct its call. Applies no bound that the schema doesn't state. */
