@@ -29,12 +29,15 @@ const CELL = /(?<=[\t,])"(?:[^"\t]|"")*"(?=[\t,]|\r?\n|$)/g
 /** Cards of other applications are pieces of web pages. */
 const MARKUP = /<\/?(?:[abiu]|br|div|em|font|img|li|ol|p|span|strong|sub|sup|ul)(?:\s[^<>]*)?\/?>|&nbsp;|\[sound:[^\][]*\]/gi
 
-/** A line in the usual signs: without markup and the quotes of a cell, in the letters of an English keyboard. Chinese punctuation belongs to meanings. */
+/**
+ * A line in the usual signs: without markup, the quotes of a cell and what nobody sees, in the letters of an English keyboard. Chinese punctuation
+ * belongs to meanings.
+ */
 const plain = (line: string) =>
   withoutRadicals(line)
     .replace(/[Ａ-Ｚａ-ｚ０-９．［］＊＋]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
     .replace(/^(?:["“]([^"”]+)["”]|['‘]([^'’]+)['’])/, '$1$2')
-    .replace(/\*\*|`|\ufe0f|(?<=^|[\t,;])"|"(?=[\t,;]|$)/g, '')
+    .replace(/\*\*|`|\p{Cf}|\ufe0f|(?<=^|[\t,;])"|"(?=[\t,;]|$)/gu, '')
     .replace(MARKUP, ' ')
     .replace(/\|+/g, '\t')
     .trim()

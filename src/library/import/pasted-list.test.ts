@@ -143,6 +143,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['modern art 现代艺术\nvitamin A 维生素A', ['modern art', '现代艺术'], ['vitamin A', '维生素A']],
     ['abandon + 放弃', ['abandon', '放弃']],
     ['long \u2ed3的\nbig \u2f24的', ['long', '长的'], ['big', '大的']],
+    ['dif\u00adfi\u00adcult 困难的\nlook\u200b after 照顾', ['difficult', '困难的'], ['look after', '照顾']],
     [
       'café 咖啡馆\n(be) able to 能够\nHow are you? 你好吗？\nNo, thanks! 不用了',
       ['café', '咖啡馆'],
