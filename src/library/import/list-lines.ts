@@ -254,6 +254,25 @@ function joined(lines: readonly Line[]): Line[] {
   return entries.filter(line => line !== null)
 }
 
+const CELLS = [new RegExp(`^[A-Za-z][^${HAN}]*$`), new RegExp(`^[^A-Za-z]*[${HAN}][^A-Za-z]*$`)]
+/** Where a table has words in one row and what they mean in the next, each word with its meaning. */
+function withoutRows(lines: readonly Line[]): Line[] {
+  const rows = lines.map(({ text }) => {
+    const cells = text.split('\t').map(cell => cell.trim().replace(BEFORE, ''))
+    return { cells, language: cells.length > 1 ? CELLS.findIndex(language => cells.every(cell => language.test(cell))) : -1 }
+  })
+  const entries: Line[] = []
+  for (let i = 0; i < lines.length; i += 1) {
+    const [row, next] = [rows[i], rows[i + 1]]
+    if (row.language >= 0 && next?.language === 1 - row.language && next.cells.length === row.cells.length) {
+      const texts = row.cells.map((cell, column) => `${cell}\t${next.cells[column]}`)
+      entries.push(...texts.map(text => ({ ...lines[i], text, source: text })))
+      i += 1
+    } else entries.push(lines[i])
+  }
+  return entries
+}
+
 // All together
 
 /** The lines that hold letters: what holds none, as a page number or a ruled line, can't be lost. */
@@ -266,7 +285,7 @@ export function linesOf(value: string): { lines: Line[]; count: number } {
   // Pages go first: between two columns, one looks like the number of the next entry.
   const bare = withoutNumbers(withoutPages(given))
   // Lines without letters may have had a number, but would part headwords from their meanings.
-  const labelled = withLabels(bare.filter(({ text }) => /\p{L}/u.test(text)))
+  const labelled = withLabels(withoutRows(bare.filter(({ text }) => /\p{L}/u.test(text))))
   // Which language comes first, only whole entries tell: lines are joined last.
   return { lines: joined(englishFirst(labelled)), count: all.length }
 }

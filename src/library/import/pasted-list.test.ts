@@ -343,6 +343,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['GDP growth', 'GDP增速'],
       ['a prosperous society', '小康社会'],
     ],
+    ['apple\tpear\n苹果\t梨\npeach\tplum\n桃\t李子', ['apple', '苹果'], ['pear', '梨'], ['peach', '桃'], ['plum', '李子']],
     ['去\tgo\twent\tgone\n看见\tsee\tsaw\tseen', ['go', '去 went gone'], ['see', '看见 saw seen']],
     ['环境\tenvironment\t重点\n能力\tability\tShe can.\t她能', ['environment', '环境 重点'], ['ability', '能力 She can. 她能']],
     ['碳中和（carbon neutrality）\n扶贫（poverty alleviation）', ['carbon neutrality', '碳中和'], ['poverty alleviation', '扶贫']],
