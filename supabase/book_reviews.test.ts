@@ -92,6 +92,16 @@ test('keeps where training stands, and refuses to replace what a device does not
   await expect(save({ a: 3 }, 0)).rejects.toMatchObject({ code: 'PT409' })
 })
 
+test('takes only so much of one item: nobody fills the disk with answers', async () => {
+  const cat = await base.person('cat@example.com')
+  await prepare(['word:1', 'word:2'], 41, false, cat)
+  const long = () => Array.from({ length: 99 }, () => answer(41, 'word:1', false, { event_id: crypto.randomUUID().repeat(20) }))
+  await submit([answer(41, 'word:1', false), answer(41, 'word:2', false)], cat)
+  await submit([...long(), answer(41, 'word:2', true)], cat)
+  const { item_overrides } = await prepare(['word:1', 'word:2'], 41, false, cat)
+  expect(item_overrides).toMatchObject([{ answer_events: { length: 1 } }, { answer_events: { length: 2 } }])
+})
+
 test('keeps only so many rounds of a person: the oldest go, first those that were begun again', async () => {
   const eve = await base.person('eve@example.com')
   const begin = (scope: string, round: number) =>

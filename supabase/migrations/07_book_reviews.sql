@@ -75,7 +75,7 @@ begin
 end $$;
 
 -- Adds answers, each with `round_id`, `content_key`, `event_id`, `source`, `occurred_at` and `correct`, to the owner's rounds. One that is
--- there already, or that belongs nowhere, changes nothing.
+-- there already, or that belongs nowhere, changes nothing; nor does one beyond what an item holds, some sixty answers.
 create function private.add_review_answers(p_owner uuid, p_answers jsonb) returns void
 language plpgsql security definer set search_path = '' as $$
 begin
@@ -96,7 +96,7 @@ begin
     completed_on = judged.completed_on, last_attempt_on = judged.last_attempt_on, last_attempt_at = judged.last_attempt_at,
     last_correct = judged.last_correct, needs_relearn = judged.needs_relearn, correct_streak = judged.correct_streak
   from added, private.judge_review_item(added.answers) judged
-  where item.round_id = added.round_id and item.content_key = added.content_key;
+  where item.round_id = added.round_id and item.content_key = added.content_key and pg_column_size(added.answers) <= 10000;
 end $$;
 revoke execute on function private.add_review_answers from authenticated;
 

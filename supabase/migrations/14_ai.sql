@@ -465,7 +465,8 @@ begin
   return private.ai_quota(p_user_id, operation.allowance);
 end $$;
 
--- Notes which words belong to which story, when as many stories are left today. Whatever is missing in the answer says why not.
+-- Notes which words belong to which story, when as many stories are left today. Whatever is missing in the answer says why not. Planning costs
+-- nothing: of an account's plans the last twenty stay.
 create function public.begin_ai_story(p_user_id uuid, p_level text, p_groups jsonb) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 declare
@@ -473,6 +474,9 @@ declare
   batch uuid;
 begin
   if (quota ->> 'limit')::bigint - (quota ->> 'used')::bigint >= jsonb_array_length(p_groups) then
+    delete from public.ai_story_batches where token in (
+      select token from public.ai_story_batches where user_id = p_user_id order by created_at desc offset 19
+    );
     insert into public.ai_story_batches (user_id, level, groups) values (p_user_id, p_level, p_groups) returning token into batch;
   end if;
   return jsonb_build_object('batch_token', batch, 'quota', quota) || coalesce((
