@@ -328,7 +328,7 @@ begin
   end if;
   perform private.take_turns(auth.uid());
   if (select count(*) from public.teacher_invitation_attempts
-    where teacher_id = auth.uid() and attempted_at > now() - interval '1 hour') >= 60 then
+    where teacher_id = auth.uid() and attempted_at > now() - interval '1 hour') >= 500 then
     raise exception '邀请次数过多，请一小时后再试' using errcode = 'PT429';
   end if;
   delete from public.teacher_invitation_attempts where teacher_id = auth.uid() and attempted_at <= now() - interval '1 hour';
