@@ -105,7 +105,8 @@ test('tasks expire when their last study day is over everywhere', async () => {
 
 test('records and weak items of a student are read by those who teach them', async () => {
   await base.db.exec(`
-    insert into user_word_progress (user_id, word_id, weakness_score, review_correct_streak) values ('${student}', '${id(1)}', 3, 2), ('${student}', '${id(2)}', 0, 0), ('${student}', '${id(3)}', 9, 0);
+    insert into user_word_progress (user_id, word_id, weakness_score, review_correct_streak) values ('${student}', '${id(1)}', 3, 2), ('${student}', '${id(2)}', 0, 0), ('${student}', '${id(3)}', 9, 0),
+      ('${student}', '${id(4)}', 9, 3);
     insert into user_word_marks (user_id, word_id, is_mastered_override, updated_at) values ('${student}', '${id(3)}', true, now());
     insert into user_phrase_progress (user_id, phrase_id, weakness_score) values ('${student}', '${id(1)}', 5);
     insert into learning_events (event_id, user_id, word_id, mode, first_attempt_correct, created_at)

@@ -316,14 +316,14 @@ end $$;
 -- What students have learned
 
 -- The last day on which each of them learnt anything. A day that only holds a changed target is none, nor is one on which a page that was left
--- open was seen again for a moment: time counts by the minute.
+-- open was seen again for a moment: time counts by the minute. Nor is one to come, as a wrong clock makes it: it would stand there until then.
 create function public.get_latest_study_days() returns table (user_id uuid, study_date date)
 language sql stable security definer set search_path = '' as $$
   select person.id, latest.study_date
   from unnest(case when private.is_admin() then array(select id from public.profiles) else private.learners() end) person (id)
   cross join lateral (
     select daily.study_date from public.study_daily daily
-    where daily.user_id = person.id and greatest(new_words, reviewed_words, total_actions,
+    where daily.user_id = person.id and study_date <= current_date + 1 and greatest(new_words, reviewed_words, total_actions,
       new_phrases, reviewed_phrases, phrase_total_actions, (study_seconds + phrase_study_seconds) / 60) > 0
     order by daily.study_date desc limit 1
   ) latest
@@ -354,8 +354,9 @@ begin
   order by created_at desc limit count;
 end $$;
 
--- Items that a learner may need to work on: everything with mistakes in its history that isn't marked as known, with its whole
--- progress. Which of them are weak changes with the hour: the page tells, by the same rule for the learner and for the teacher.
+-- Items that a learner may need to work on: everything with mistakes in its history that isn't marked as known, nor right in three reviews
+-- since (`WEAK_NO_LONGER`), with its whole progress. Which of them are weak changes with the hour: the page tells, by the same rule for the
+-- learner and for the teacher.
 create function public.get_student_weak_items(p_student_id uuid) returns jsonb
 language plpgsql stable security definer set search_path = '' as $$
 declare
@@ -380,7 +381,8 @@ begin
           (array_agg(raw_meaning order by is_primary desc, source_order))[1] as meaning
         from public.wordbook_entries where word_id = p.word_id
       ) books on true
-      where p.user_id = p_student_id and (p.wrong_count > 0 or p.weakness_score > 0) and mark.is_mastered_override is not true
+      where p.user_id = p_student_id and (p.wrong_count > 0 or p.weakness_score > 0) and p.review_correct_streak < 3
+        and mark.is_mastered_override is not true
       union all
       select 'phrase', p.phrase_id, f.display, f.phrase_key, f.meaning_zh, 'phrase',
         array(select book_code from public.phrase_book_items where phrase_id = p.phrase_id order by book_code),
@@ -388,7 +390,8 @@ begin
       from public.user_phrase_progress p
       join public.phrases f on f.id = p.phrase_id
       left join public.user_phrase_marks mark using (user_id, phrase_id)
-      where p.user_id = p_student_id and (p.wrong_count > 0 or p.weakness_score > 0) and mark.is_mastered_override is not true
+      where p.user_id = p_student_id and (p.wrong_count > 0 or p.weakness_score > 0) and p.review_correct_streak < 3
+        and mark.is_mastered_override is not true
       union all
       select 'unmatched', p.user_entry_id, coalesce(source.display_text, e.input_text), e.normalized_text,
         coalesce(source.meaning_zh, ''), e.lexical_type, '{}', source.revision_id, source.user_wordbook_id, to_jsonb(p) - left_out
@@ -396,8 +399,8 @@ begin
       join public.user_vocabulary_entries e on e.id = p.user_entry_id
       left join public.user_unmatched_marks mark using (user_id, user_entry_id)
       left join lateral private.learned_item(p_student_id, p.user_entry_id) source on true
-      where p.user_id = p_student_id and (p.wrong_count > 0 or p.weakness_score > 0) and p.merged_at is null
-        and mark.is_mastered_override is not true
+      where p.user_id = p_student_id and (p.wrong_count > 0 or p.weakness_score > 0) and p.review_correct_streak < 3
+        and p.merged_at is null and mark.is_mastered_override is not true
     ) item
   );
 end $$;
