@@ -108,13 +108,13 @@ export function findHeadings(lines: readonly string[]): Headings {
 
 type Found = [at: number, heading: Heading]
 
-/** Some files give each title twice: the second one belongs to the text. Where most headings have none, they are a list in a text. */
+/**
+ * A title with the number of its own chapter belongs to the text: some files give each one twice, or on every page, or tell the halves of a
+ * chapter apart. Where most headings have no text, they are a list in one.
+ */
 function withText(lines: readonly string[], headings: readonly Found[]): readonly Found[] {
+  const once = headings.filter(([, { number }], at) => number === null || number !== headings[at - 1]?.[1].number)
   const isEmpty = ([i]: Found, next?: Found) => lines.slice(i + 1, next?.[0]).every(line => !line.trim())
-  const once = headings.filter((heading, at) => {
-    const before = headings[at - 1]
-    return !before || heading[1].number === null || heading[1].number !== before[1].number || !isEmpty(before, heading)
-  })
   const empty = once.filter((heading, at) => !heading[1].marked && isEmpty(heading, once[at + 1]))
   return empty.length * 2 > once.length ? [] : once
 }

@@ -84,7 +84,9 @@ test('a book in parts counts its chapters anew in each', () => {
   const text = `${'It was cold. '.repeat(9)}\n`
   const book = ['PART ONE', 'PART TWO'].map(part => [part, 'Chapter 1', text, 'Chapter 2', text])
   expect(parse(lines(...book.flat())).map(({ title }) => title)).toEqual(['前言', 'Chapter 1', 'Chapter 2', 'Chapter 1', 'Chapter 2'])
-  expect(() => parse(lines('Chapter 1', text, 'Chapter 1', text))).toThrow('章号重复')
+  // Nor do its halves make one chapter two.
+  const halves = ['Chapter 1 Summary', text, 'Chapter 1 Analysis', text, 'Chapter 2 Summary', text]
+  expect(parse(lines(...halves)).map(({ title }) => title)).toEqual([halves[0], halves[4]])
 })
 
 test('what is wrong with chapters is said', () => {
