@@ -75,6 +75,10 @@ onAccountSwitch(() => {
 
 /** The learner's own study, whatever the screen shows. */
 export const ownStudy = (): State['study'] => studyPreviewReturnStack[0]?.study ?? state.study
+export function replaceOwnStudy(study: State['study']) {
+  const holder = studyPreviewReturnStack[0] ?? state
+  holder.study = study
+}
 
 /** The run that has the study screen; also while one of its words is only looked at. */
 export const studyRun = (): StudyRun | null => studyPreviewReturnStack.findLast(({ run }) => run)?.run ?? null

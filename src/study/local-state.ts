@@ -1,5 +1,5 @@
 import { cloud } from '../cloud/cloud.ts'
-import { studyRun } from '../core/borrowed.ts'
+import { ownStudy, replaceOwnStudy } from '../core/borrowed.ts'
 import { failureText } from '../core/failure.ts'
 import { features } from '../core/features.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
@@ -227,15 +227,17 @@ function take(stored: StoredLearning, changes: StoreChanges) {
   applyAppTheme()
 }
 
-/** Nothing that the page knows of the learning history counts any more. Who is studying goes on, with a session that is made anew. */
+/**
+ * Nothing that the page knows of the learning history counts any more. Who is studying goes on, with a session that is made anew; so does
+ * whatever has the study screen meanwhile.
+ */
 export function forgetHistory() {
-  const goesOn = state.route === 'study' && !studyRun() && !state.study.previewOnly
-  const { filter } = state.study
+  const { filter } = ownStudy()
   runLearningResets()
   const { progress, activity, dailyPlans, marks, study } = defaultState()
-  change(state, { progress, activity, dailyPlans, marks, study: goesOn ? { ...study, filter } : study })
+  change(state, { progress, activity, dailyPlans, marks })
+  replaceOwnStudy({ ...study, filter })
   forgetUnsentHistory()
-  if (state.route === 'study' && !goesOn) state.route = 'books'
 }
 
 /** Another page has rebuilt or removed the history. This one goes on with its own book, unless that is gone. */

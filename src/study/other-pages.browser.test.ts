@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type * as AnswerLock from '../core/answer-lock.ts'
+import type * as Borrowed from '../core/borrowed.ts'
 import type * as Fixture from '../core/page.fixture.ts'
 import type * as State from '../core/state.ts'
 import type * as Database from '../core/store/learning-database.ts'
@@ -16,6 +17,7 @@ import type * as Today from './plan/today.ts'
 
 type Tab = typeof Fixture &
   typeof AnswerLock &
+  typeof Borrowed &
   typeof Database &
   typeof Store &
   typeof State &
@@ -28,6 +30,7 @@ type Tab = typeof Fixture &
 const FILES = [
   'core/page.fixture',
   'core/answer-lock',
+  'core/borrowed',
   'core/store/learning-database',
   'core/store/learning-store',
   'core/state',
@@ -226,10 +229,15 @@ it("keeps the day's target that was changed last, whichever page stores its reco
   await vi.waitFor(() => expect([one.state.dailyPlans[day], two.state.dailyPlans[day]]).toEqual([45, 45]))
 })
 
-it('forgets a history that another page has replaced', async () => {
+it('forgets a history that another page has replaced, under the word that somebody looks at', async () => {
   const [one, two] = [await open(), await open()]
   await answer(one, 'a')
   await vi.waitFor(() => expect(view(two).answers).toBe(1))
+  Object.assign(two.state.study, { filter: 'review', phase: 'FEEDBACK' })
+  two.lendStudyScreen()
+  Object.assign(two.state, { route: 'study', study: { ...two.state.study, previewOnly: true } })
   await one.replaceOwner('ann', { progress: { 'id:new': normalizeProgress({ wordId: 'new' }) } })
   await vi.waitFor(() => expect(view(two)).toEqual({ words: ['id:new'], unsent: [], answers: 0 }))
+  await vi.waitFor(() => expect([two.state.route, two.state.study.previewOnly]).toEqual(['study', true]))
+  expect(two.ownStudy()).toMatchObject({ filter: 'review', phase: 'QUESTION' })
 })
