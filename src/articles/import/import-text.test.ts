@@ -3,7 +3,7 @@ import { deriveTitle } from '../article.ts'
 import { parse, readNumeral } from './headings.ts'
 import { parseImport } from './import-text.ts'
 import { countWords, detectLanguage } from './languages.ts'
-import { pagesText } from './pdf-text.ts'
+import { linesOf, pagesText } from './pdf-text.ts'
 
 const lines = (...all: string[]) => all.join('\n')
 const pdfLine = (text: string, i: number, width = 5, x = 50) => ({ text, x, end: x + width * text.length, y: 700 - 14 * i, height: 10 })
@@ -196,6 +196,30 @@ test('both columns of a table stay apart where a page cuts its row', () => {
   ]
   const page = [...left.map((text, i) => pdfLine(text, i)), ...right.map((text, i) => pdfLine(text, i, 10, 250))]
   expect(paragraphsOf(page).slice(0, 2)).toEqual([left.join(' '), right.join('')])
+})
+
+test('a sentence in a table goes on in its own cell, whatever stands beside its last line', () => {
+  const cells: [string, number, number][] = [
+    ['We waited for the ferry all that long', 50, 700],
+    ['afternoon.', 50, 686],
+    ['我们等了渡船整整一个下午。', 300, 693],
+    ['In the evening we went back to the', 50, 660],
+    ['village.', 50, 646],
+    ['晚上我们回村了。', 300, 653],
+    ['mend v.', 50, 620],
+    ['修补', 300, 620],
+  ]
+  const pieces = cells.map(([str, x, y], i) => {
+    const hasEOL = cells[i + 1]?.[1] !== 300
+    return { str, hasEOL, transform: [1, 0, 0, 1, x, y], width: 5 * str.length, height: 10 }
+  })
+  expect(paragraphsOf(linesOf(pieces))).toEqual([
+    'We waited for the ferry all that long afternoon.',
+    cells[2][0],
+    'In the evening we went back to the village.',
+    cells[5][0],
+    'mend v.修补',
+  ])
 })
 
 test('a wide heading or a picture beside the text makes no paragraphs', () => {

@@ -111,7 +111,7 @@ export function paragraphsOf(columns: readonly (readonly Line[])[], known: { pit
   const gapBetween = (before: Line, line: Line) => (before.y - line.y) / line.height
   const lines = placed(columns)
   const pitch =
-    known.pitch ?? lowest(columns.flatMap(column => column.slice(1).map((line, i) => gapBetween(column[i], line))).filter(gap => gap > 0))
+    known.pitch ?? lowest(columns.flatMap(column => column.slice(1).map((line, i) => gapBetween(column[i], line))).filter(gap => gap > 0.8))
   const isWrapped = known.isWrapped ?? areWrapped(lines)
 
   const begins = (before: Placed, line: Placed) => {

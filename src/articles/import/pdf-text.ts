@@ -1,4 +1,5 @@
 import { withoutRadicals } from '../../engine/meaning.ts'
+import { PART_OF_SPEECH } from '../../engine/rare-meanings.ts'
 import { numberedHeading } from './headings.ts'
 import { goesOn, type Line, paragraphsOf } from './lines.ts'
 
@@ -11,10 +12,20 @@ export interface PdfPiece {
   height: number
 }
 
+const SENTENCE = new RegExp(`(?<!\\b(?:${PART_OF_SPEECH}))[.!?]["'”’)]?\\s*$`)
+/** Beside a sentence, another cell of the table begins with its translation. */
+const isBeside = ({ text, end, height }: Line, { str, transform }: PdfPiece) =>
+  transform[4] > end + height && /^[“‘「（]*[\u3400-\u9fff]/.test(str) && SENTENCE.test(text)
+
 export function linesOf(pieces: Iterable<PdfPiece>): Line[] {
   const lines: Line[] = []
   let line: Line | null = null
-  for (const { str, hasEOL, transform, width, height } of pieces) {
+  for (const piece of pieces) {
+    const { str, hasEOL, transform, width, height } = piece
+    if (line && isBeside(line, piece)) {
+      lines.push(line)
+      line = null
+    }
     line ??= { text: '', x: transform[4], end: 0, y: transform[5], height }
     line.text += withoutRadicals(str)
     if (str.trim()) line.end = transform[4] + width
@@ -32,15 +43,15 @@ const GOES_ON = /^(?:A(?:t|n|s|nd|ny|ll|lso|fter|bout|cross|gain|lmost|lthough|m
 
 /** A big first letter stands beside the first lines of its text; the file has it as a line of its own, before the title or behind it. */
 function withInitials(page: readonly Line[]): readonly Line[] {
-  const isBeside = ({ x, end, y, height }: Line, line: Line) =>
+  const isNextTo = ({ x, end, y, height }: Line, line: Line) =>
     height > 1.6 * line.height && line.x > x && line.x < end + line.height && line.y > y - line.height / 2 && line.y < y + height
-  const initials = page.filter(one => /^["“‘]?\p{Lu}$/u.test(one.text) && page.some(line => isBeside(one, line)))
+  const initials = page.filter(one => /^["“‘]?\p{Lu}$/u.test(one.text) && page.some(line => isNextTo(one, line)))
   if (initials.length === 0) return page
   return page.flatMap(line => {
-    const initial = initials.find(one => isBeside(one, line))
+    const initial = initials.find(one => isNextTo(one, line))
     if (!initial) return initials.includes(line) ? [] : line
     const { x, text } = initial
-    if (page.find(other => isBeside(initial, other)) !== line) return { ...line, x }
+    if (page.find(other => isNextTo(initial, other)) !== line) return { ...line, x }
     const letter = text.at(-1)!
     const isWord = /[AI]/.test(letter) && !GOES_ON.test(letter + line.text)
     return { ...line, x, text: text + (isWord ? ' ' : '') + line.text }
