@@ -294,6 +294,8 @@ test('no line of a PDF’s text disappears for looking like a page’s number or
   ).toBe(cake.join(' '))
   const lessons = ['Lesson 1', 'Lesson 2'].map(title => [pdfLine(title, 0), pdfLine(song[2], 4)])
   expect(paragraphsOf(...lessons)).toEqual(['Lesson 1', song[2], 'Lesson 2', song[2]])
+  const numbered = [1, 2].map(number => [{ ...pdfLine(String(number), 0), height: 18 }, pdfLine(song[2], 4), pdfLine(String(number), 40)])
+  expect(paragraphsOf(...numbered)).toEqual(['1', song[2], '2', song[2]])
   const words = ['gull: a large bird that lives near the sea', 'net: something for catching fish', 'pier: a long structure in the water']
   const units = [1, 2, 3].map(unit => [`Unit ${unit}`, ...words.slice(unit - 1), ...words.slice(0, unit - 1)])
   expect(paragraphsOf(...units.map(unit => unit.map((text, i) => pdfLine(text, i && i + 2))))).toEqual(units.flat())

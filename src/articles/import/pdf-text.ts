@@ -58,6 +58,9 @@ function withInitials(page: readonly Line[]): readonly Line[] {
   })
 }
 
+/** Beside the usual height of letters. */
+const isSmall = ({ height }: Line, usual: number) => height < usual * 0.9
+
 /** What browsers print in small letters above and below a page. */
 const PRINTED = /^\d+\/\d+\/\d+,? \d+:\d\d|^[a-z-]+:\S+ \d+\/\d+$/
 
@@ -65,7 +68,7 @@ const PRINTED = /^\d+\/\d+\/\d+,? \d+:\d\d|^[a-z-]+:\S+ \d+\/\d+$/
  * The pages without what belongs to the paper. It stands apart at the top or the bottom, and at the same place of another page, too, but for
  * numbers. A sentence is text all the same, and what a page begins with may be its heading: that stays the first time.
  */
-function withoutFurniture(pages: readonly (readonly Line[])[], isSmall: (line: Line) => boolean): Line[][] {
+function withoutFurniture(pages: readonly (readonly Line[])[], usual: number): Line[][] {
   const isApart = (line: Line, page: readonly Line[]) => {
     const distances = page.map(({ y }) => (y - line.y) / line.height).filter(distance => Math.abs(distance) > 0.5)
     return distances.every(distance => distance > 1.8) || distances.every(distance => distance < -1.8)
@@ -76,7 +79,7 @@ function withoutFurniture(pages: readonly (readonly Line[])[], isSmall: (line: L
   const places = Array.from(apart, placeOf).sort()
   const repeated = new Set(places.filter((place, i) => place === places[i + 1]))
   const isRepeated = (line: Line) => apart.has(line) && repeated.has(placeOf(line))
-  const columns = pages.map(page => columnsOf(page.filter(line => !isSmall(line) && !isRepeated(line))))
+  const columns = pages.map(page => columnsOf(page.filter(line => !isSmall(line, usual) && !isRepeated(line))))
   /** No heading stands within a sentence. */
   const isWithin = pages.map(([first], number) => Boolean(first && isRepeated(first) && goesOn(columns[number - 1] ?? [], columns[number])))
   const heightOf = ({ y }: Line) => Math.round(y)
@@ -89,9 +92,11 @@ function withoutFurniture(pages: readonly (readonly Line[])[], isSmall: (line: L
       // “12 The Long Road”
       const title = text.replace(/^\d+\s+/, '')
       const isHead = isWithin[number] || (heads.has(heightOf(line)) && /\d/.test(text))
-      const isHeading = at === 0 && !isHead && !isSmall(line) && /\p{L}/u.test(text) && !seen.has(title)
+      // Some novels have only a big number above each chapter.
+      const isTitle = /\p{L}/u.test(text) ? !isSmall(line, usual) && !seen.has(title) : line.height > usual * 1.2
+      const isHeading = at === 0 && !isHead && isTitle
       seen.add(title)
-      return !apart.has(line) || isHeading || !(isRepeated(line) || (isSmall(line) && PRINTED.test(text)))
+      return !apart.has(line) || isHeading || !(isRepeated(line) || (isSmall(line, usual) && PRINTED.test(text)))
     }),
   )
   const headers = chapterHeaders(texts, edges)
@@ -140,8 +145,8 @@ function columnsOf(page: readonly Line[]): Line[][] {
 }
 
 /** The small lines below a column belong to the page, not to the sentence above them. */
-function withNotes(column: readonly Line[], isSmall: (line: Line) => boolean): readonly Line[] {
-  const last = column.findLastIndex(line => !isSmall(line))
+function withNotes(column: readonly Line[], usual: number): readonly Line[] {
+  const last = column.findLastIndex(line => !isSmall(line, usual))
   const notes = column.slice(last + 1)
   return last < 0 || notes.length === 0 ? column : [...column.slice(0, last), { ...column[last], notes }]
 }
@@ -149,7 +154,7 @@ function withNotes(column: readonly Line[], isSmall: (line: Line) => boolean): r
 /** The text of a PDF as it was written, with a blank line between paragraphs: those that a page break cuts in two are whole again. */
 export function pagesText(pages: readonly Line[][]): string {
   const heights = pages.flatMap(page => page.map(({ height }) => height)).toSorted((a, b) => a - b)
-  const isSmall = ({ height }: Line) => height < heights[heights.length >> 1] * 0.9
-  const columns = withoutFurniture(pages.map(withInitials), isSmall).flatMap(columnsOf)
-  return paragraphsOf(columns.map(column => withNotes(column, isSmall))).join('\n\n')
+  const usual = heights[heights.length >> 1]
+  const columns = withoutFurniture(pages.map(withInitials), usual).flatMap(columnsOf)
+  return paragraphsOf(columns.map(column => withNotes(column, usual))).join('\n\n')
 }
