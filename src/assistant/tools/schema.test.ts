@@ -52,17 +52,20 @@ it('takes what fits', () => {
 
 it('takes what is empty for what is left out, unless it is an answer', () => {
   const plan = object({ day: text(10), who: strings })
-  const fields = { id: text(), version: nullable, note: text(1500), title: text(80), way: enumeration(['up']), plan, free: freeObject }
+  const texts = { id: text(), version: nullable, note: text(1500), title: text(80), way: enumeration(['up']) }
+  const fields = { ...texts, daily: integer(), from: integer(0), plan, free: freeObject }
   const given = {
     id: 'a',
     version: null,
     note: '',
     title: '',
     way: '',
+    daily: 0,
+    from: 0,
     plan: { day: '', who: [] },
     free: { n: 1, prompt: '', other: null },
   }
-  expect(onlyGiven(given, object(fields, ['id']))).toEqual({ id: 'a', version: null, note: '', free: { n: 1, prompt: '' } })
+  expect(onlyGiven(given, object(fields, ['id']))).toEqual({ id: 'a', version: null, note: '', from: 0, free: { n: 1, prompt: '' } })
   expect(onlyGiven({ document: { entries: [] } }, object({ document: freeObject }))).toEqual({})
 })
 

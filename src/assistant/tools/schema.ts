@@ -88,13 +88,14 @@ const LONGEST_NAME = 200
 /** An object that says nothing, such as an assignment to nobody. */
 const isHollow = (value: unknown) => isRecord(value) && Object.values(value).every(field => Array.isArray(field) && field.length === 0)
 
-/** What a call says. Some models name every field, and leave empty, or give null for, what they have nothing to say of. */
+/** What a call says. Some models name every field, and leave empty, or give null or 0 for, what they have nothing to say of. */
 export function onlyGiven(value: unknown, { properties = {}, items }: Schema = {}): unknown {
   if (Array.isArray(value)) return value.map(item => onlyGiven(item, items))
   if (!isRecord(value)) return value
   const isGiven = ([name, field]: [string, unknown]) => {
-    const { type, enum: choices, maxLength = Number.POSITIVE_INFINITY } = properties[name] ?? {}
-    return field === null ? [type].flat().includes('null') : field !== '' || !(choices || maxLength <= LONGEST_NAME)
+    const { type, enum: choices, maxLength = Number.POSITIVE_INFINITY, minimum = 0 } = properties[name] ?? {}
+    if (field === null) return [type].flat().includes('null')
+    return field === 0 ? minimum <= 0 : field !== '' || !(choices || maxLength <= LONGEST_NAME)
   }
   const given = Object.entries(value)
     .filter(isGiven)

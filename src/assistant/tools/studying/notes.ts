@@ -104,13 +104,13 @@ interface AppendReceipt {
   result?: ToolResult
 }
 
-async function appendToNote(context: ToolContext, target: NamedItem, content: string, version?: string): Promise<ToolResult> {
+async function appendToNote(context: ToolContext, target: NamedItem, content: string): Promise<ToolResult> {
   if (!content.trim()) throw new AppError('请提供要追加的笔记内容', { code: 'INVALID_ARGUMENTS' })
   const { content_type, target_key } = target
   const identity = { content_type, target_key }
   const id = await stableId(context.identity.userId, 'note-append', context.operationId || context.callId, identity)
   const key = recordKey(context, 'note-append', id)
-  const fingerprint = JSON.stringify({ identity, content, version })
+  const fingerprint = JSON.stringify({ identity, content })
   const known = await run(context, () => get<AppendReceipt>(key))
   if (known && known.fingerprint !== fingerprint) {
     throw new AppError('同一笔记操作编号不能用于不同内容', { code: 'OPERATION_CONFLICT' })
@@ -119,7 +119,7 @@ async function appendToNote(context: ToolContext, target: NamedItem, content: st
   if (known) await run(context, flush)
   const before = await run(context, () => getWordNote(target))
   if (unsettled(before)) throw unconfirmed(before, '当前笔记尚未得到云端确认，请处理后重试')
-  const receipt = known ?? planned(fingerprint, target, before, content, version)
+  const receipt = known ?? planned(fingerprint, target, before, content)
   if (!known) await run(context, () => put(key, receipt))
   const { baseVersion, baseText, nextText } = receipt
   if (before.text !== nextText) {
@@ -136,18 +136,15 @@ async function appendToNote(context: ToolContext, target: NamedItem, content: st
   return result
 }
 
-function planned(fingerprint: string, target: NamedItem, before: WordNoteResult, content: string, version?: string): AppendReceipt {
+function planned(fingerprint: string, target: NamedItem, before: WordNoteResult, content: string): AppendReceipt {
   const { version: baseVersion, text: baseText } = before
-  if (version !== undefined && version !== baseVersion) {
-    throw new AppError('笔记版本已变化，请先确认当前内容', { code: 'NOTE_VERSION_CONFLICT' })
-  }
   const nextText = baseText ? `${baseText}\n${content}` : content
   if (noteLength(nextText) > LONGEST_NOTE) throw new AppError('追加后的笔记超过1000字，请精简后重试', { code: 'INVALID_ARGUMENTS' })
   return { fingerprint, target, baseVersion, baseText, nextText }
 }
 
 const REPLACES = /改|换|替|重写|replace|change/i
-const noteVersion: Schema<string | null> = { type: ['string', 'null'] }
+const noteVersion: Schema<string | null> = { type: ['string', 'null'], maxLength: 100 }
 
 export const saveNote = tool({
   name: 'save_note',
@@ -188,7 +185,7 @@ export const saveNote = tool({
     const word = await wordOf(context, target)
     if (mode === 'append') {
       return {
-        ...(await appendToNote(context, target, content, version ?? undefined)),
+        ...(await appendToNote(context, target, content)),
         summary: `${word}的笔记里已加上：${shortened(content)}`,
       }
     }
