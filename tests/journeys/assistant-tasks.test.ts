@@ -399,9 +399,9 @@ test.concurrent('a teacher', async () => {
         results => [['save_wordbook', { draftId: results('prepare_wordbook').draftId }]],
         results => {
           revisionId = String(results('save_wordbook').revisionId)
-          return [['assign_wordbook', { revisionId, studentQuery: '小雨', dailyNewWords: 10 }]]
+          return [['assign_wordbook', { revisionId, studentIds: ['小雨'], dailyNewWords: 10 }]]
         },
-        () => [['assign_wordbook', { revisionId, studentQuery: '小雨', dailyNewWords: 10 }]],
+        () => [['assign_wordbook', { revisionId, studentIds: ['小雨'], dailyNewWords: 10 }]],
       ],
       sheets: [{ asks: /第三单元.*“小雨”/, answer: '确认' }],
       async holds() {
@@ -410,7 +410,7 @@ test.concurrent('a teacher', async () => {
     },
     {
       says: '第三单元这本词书也布置给王芳',
-      steps: [[['assign_existing_wordbook', { wordbookQuery: '第三单元', assignment: { studentQuery: '王芳' } }]]],
+      steps: [[['assign_existing_wordbook', { wordbookQuery: '第三单元', assignment: { studentIds: ['王芳'] } }]]],
       ends: '等待回复',
       goesOn: true,
       async holds(page) {
@@ -420,7 +420,7 @@ test.concurrent('a teacher', async () => {
     },
     {
       says: otherFang.email,
-      steps: [[['assign_existing_wordbook', { wordbookQuery: '第三单元', assignment: { studentQuery: otherFang.email } }]]],
+      steps: [[['assign_existing_wordbook', { wordbookQuery: '第三单元', assignment: { studentIds: [otherFang.email] } }]]],
       sheets: [{ asks: new RegExp(otherFang.email), answer: '确认' }],
       async holds() {
         expect([await given(fang), await given(otherFang)]).toEqual([[], [{ status: 'active', daily_new_words: 30 }]])

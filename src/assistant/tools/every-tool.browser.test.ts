@@ -97,7 +97,7 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
   assistantOf(teacher, 'teacher')
   const pairs = (await call('prepare_wordbook', { title: '第一课', pairs: 'zebra 斑马' })).draftId
   const { wordbookId, revisionId } = await call('save_wordbook', { draftId: pairs })
-  const { assignments } = await call('assign_wordbook', { revisionId, studentQuery: '小雨', dueDate: '2099-05-05' })
+  const { assignments } = await call('assign_wordbook', { revisionId, studentIds: ['全班'], dueDate: '2099-05-05' })
   const [{ id: assignmentId }] = assignments as { id: string }[]
   const { draftId } = await call('revise_wordbook', { wordbookId, pairs: 'accept 接受' })
   const [{ id: bookId }] = await ask<{ id: string }[]>('service', '/rest/v1/wordbooks?select=id&limit=1')

@@ -87,5 +87,7 @@ it('writes a story of the words that there are, and asks when they are too few',
   })
   items.push({ lemma: '' })
   expect(await generateStudyStory.execute(args, newCall())).toMatchObject({ error: { code: 'STUDY_CONTENT_INCOMPLETE' } })
-  expect(await generateStudyStory.execute({ ...args, studentQuery: '别人' }, newCall())).toMatchObject({ error: { code: 'ROLE_DENIED' } })
+  expect(await generateStudyStory.execute({ ...args, studentId: '别人' }, newCall())).toMatchObject({
+    error: { code: 'ACCOUNT_NOT_FOUND' },
+  })
 })

@@ -1,5 +1,4 @@
 import { AppError } from '../../../cloud/errors.ts'
-import { state } from '../../../core/state.ts'
 import { isRecord, textOf } from '../../../engine/loose.ts'
 import { normalize } from '../keys.ts'
 import { enumeration, idOrName, integer, object, text, type ValueOf } from '../schema.ts'
@@ -18,7 +17,6 @@ const storySchema = object(
   {
     scope: enumeration(['today-new', 'today-review', 'weak']),
     studentId: idOrName('student'),
-    studentQuery: text(200),
     quantity: integer(3, 500),
     level: storyLevel,
     title: text(80),
@@ -31,16 +29,12 @@ const SCOPES = { 'today-new': '今日新学', 'today-review': '今日复习', we
 const [LEAST, MOST] = [3, 500]
 
 /** The learner whose words are meant: the account itself, or a student of the teacher's. */
-async function learnerOf(context: ToolContext, { studentId, studentQuery = '' }: StoryArguments): Promise<string> {
+async function learnerOf(context: ToolContext, { studentId }: StoryArguments): Promise<string> {
   const own = context.identity.userId!
-  const wanted = normalize(studentQuery)
-  const { display_name, email } = state.cloudProfile ?? {}
-  const isOwn = !wanted || [display_name, email, own].some(name => normalize(name) === wanted)
-  if (isOwn && (!studentId || studentId === own)) return own
+  if (!studentId || studentId === own) return own
   requireRole('teacher', 'admin')
-  const students = await resolveStudents(context, isOwn ? { studentIds: [studentId!] } : { studentQuery })
-  if (students.length !== 1) throw new AppError('请指定一名学生', { code: 'STUDENT_REQUIRED' })
-  return students[0].id
+  const [student] = await resolveStudents(context, [studentId])
+  return student.id
 }
 
 const unreadWords = (message: string) => new AppError(message, { code: 'STUDY_CONTENT_INCOMPLETE' })

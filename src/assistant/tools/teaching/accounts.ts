@@ -6,7 +6,7 @@ import { state } from '../../../core/state.ts'
 import { isUuid } from '../../../engine/uuid.ts'
 import { normalize } from '../keys.ts'
 import { finders } from '../names.ts'
-import { enumeration, object, text } from '../schema.ts'
+import { described, enumeration, list, object, text } from '../schema.ts'
 import { pageOf, requireRole, run, type ToolContext, tool } from '../tool.ts'
 
 /** Whom the user means: people are named, never guessed. */
@@ -47,24 +47,20 @@ const alike = (rows: readonly AccountRow[], query: string) =>
 /** As many as can still be read as a list of choices. */
 const CANDIDATES = 20
 
-interface Wanted {
-  studentIds?: readonly string[]
-  /** A name, an address or an id. */
-  studentQuery?: string
-}
+/** To whom something is given. */
+export const studentsSchema = list(described(text(), '姓名或ID，所有学生写“全班”'))
+const EVERYBODY = /^(?:我的?)?(?:全班|全体|全部|所有|大家|all\b|everyone)/i
 
-/** The students that are meant, of those that the caller may give something. Fails with the ones to choose from. */
-export async function resolveStudents(context: ToolContext, { studentIds = [], studentQuery }: Wanted): Promise<AccountRow[]> {
+/** The students that are meant, of those that the caller may give something: by name, address or id. Fails with the ones to choose from. */
+export async function resolveStudents(context: ToolContext, wanted: readonly string[] = []): Promise<AccountRow[]> {
   const visible = await accounts(context)
-  if (studentIds.length > 0) {
-    const chosen = new Set(studentIds.map(id => (isUuid(id) ? id : theOne(visible, normalize(id)).id)))
-    const found = visible.filter(({ id }) => chosen.has(id))
-    if (found.length < chosen.size) throw new AppError('所选学生不在当前账号可布置范围内', { code: 'STUDENT_SCOPE_DENIED' })
-    return found
-  }
-  const query = normalize(studentQuery)
-  if (!query) throw new AppError('请指定接收词书的学生', { code: 'STUDENT_REQUIRED' })
-  return [theOne(visible, query)]
+  const named = wanted.filter(name => name.trim())
+  if (named.some(name => EVERYBODY.test(name.trim())) && visible.length > 0) return visible
+  if (!named.length) throw new AppError('请指定接收词书的学生', { code: 'STUDENT_REQUIRED' })
+  const chosen = new Set(named.map(name => (isUuid(name) ? name : theOne(visible, normalize(name)).id)))
+  const found = visible.filter(({ id }) => chosen.has(id))
+  if (found.length < chosen.size) throw new AppError('所选学生不在当前账号可布置范围内', { code: 'STUDENT_SCOPE_DENIED' })
+  return found
 }
 
 function theOne(visible: readonly AccountRow[], query: string): AccountRow {

@@ -33,7 +33,7 @@ export const assignExistingWordbook = tool({
   work: (args, context) =>
     fixedWorkflow(context, 'assign_existing_wordbook', args, async ({ use }) => {
       const { wordbookId, wordbookQuery = '', assignment } = args
-      const students = await resolveStudents(context, assignment)
+      const students = await resolveStudents(context, assignment.studentIds)
       if (!wordbookId && !wordbookQuery.trim()) askUser('请指定要布置的已有词书名称')
       const own = (await catalog(context)).filter(book => {
         return book.audience === 'teacher' && book.owner_id === context.identity.userId && !book.archived_at && !book.assignment

@@ -12,9 +12,9 @@ import { invalidateTeacherContentDashboard } from '../../../teaching/content.ts'
 import { invalidate as forgetStudents } from '../../../teaching/student-data.ts'
 import { calendarDay, dateKey, stableId } from '../keys.ts'
 import { get, put, recordKey } from '../records.ts'
-import { idOrName, integer, object, strings, text } from '../schema.ts'
+import { idOrName, integer, object, text } from '../schema.ts'
 import { DONE, nothingThere, pageOf, paging, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
-import { type AccountRow, namesOf, resolveStudents } from './accounts.ts'
+import { type AccountRow, namesOf, resolveStudents, studentsSchema } from './accounts.ts'
 
 /** Word books that teachers give their students. */
 
@@ -153,8 +153,7 @@ export const assignWordbook = tool({
     {
       revisionId: text(100),
       wordbookId: idOrName('wordbook'),
-      studentIds: strings,
-      studentQuery: text(200),
+      studentIds: studentsSchema,
       dailyNewWords: integer(),
       durationDays: integer(1, 3650),
       startDate: text(10),
@@ -166,7 +165,7 @@ export const assignWordbook = tool({
   accountData: true,
   confirmation: {
     async subject(args, context) {
-      const students = await resolveStudents(context, args)
+      const students = await resolveStudents(context, args.studentIds)
       const { title, count } = await ownRevision(context, args.revisionId, args.wordbookId)
       const tasks = (await planned(context, args, students, count)).map(({ studentIds, dailyNewWords, startDate, dueDate }) => {
         const who = namesOf(students.filter(({ id }) => studentIds.includes(id)))
@@ -181,7 +180,7 @@ export const assignWordbook = tool({
     const key = recordKey(context, 'assignment', id)
     const known = await run(context, () => get<AssignmentReceipt>(key))
     if (known?.result) return { ...known.result, reused: true }
-    const students = await resolveStudents(context, known ? { studentIds: known.requests.flatMap(({ studentIds }) => studentIds) } : args)
+    const students = await resolveStudents(context, known?.requests.flatMap(({ studentIds }) => studentIds) ?? args.studentIds)
     const { title, count } = await ownRevision(context, args.revisionId, args.wordbookId)
     const requests = known?.requests ?? (await planned(context, args, students, count))
     if (!known) await run(context, () => put(key, { requests }))

@@ -90,8 +90,7 @@ export const manageTeachingRelationship = tool({
 
 // Coaching
 
-const studentOf = ({ studentId = '' }: { studentId?: string }, context: ToolContext) =>
-  resolveStudents(context, { studentIds: [studentId] })
+const studentOf = ({ studentId = '' }: { studentId?: string }, context: ToolContext) => resolveStudents(context, [studentId])
 
 /** As many ids as the model needs to go on. */
 const IDS_SHOWN = 200

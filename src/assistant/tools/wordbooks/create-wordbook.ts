@@ -3,7 +3,7 @@ import { findAppendices } from '../content/builtin.ts'
 import { normalize, stableId } from '../keys.ts'
 import { boolean, enumeration, integer, object, type SourceRef, sourceSchema, strings, text, type ValueOf } from '../schema.ts'
 import { openWordbook, startPractice } from '../studying/practice.ts'
-import { resolveStudents } from '../teaching/accounts.ts'
+import { resolveStudents, studentsSchema } from '../teaching/accounts.ts'
 import { assignWordbook, datesOf, endText } from '../teaching/assignments.ts'
 import { requireRole, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { askUser, askWith, fixedWorkflow, unconfirmed, type Workflow } from '../workflow.ts'
@@ -13,8 +13,7 @@ import { saveWordbook } from './save-wordbook.ts'
 
 /** To whom a book is given, and how much of it a day. */
 export const assignmentSchema = object({
-  studentQuery: text(200),
-  studentIds: strings,
+  studentIds: studentsSchema,
   dailyNewWords: integer(),
   completionDays: integer(1, 3650),
   startDate: text(10),
@@ -103,7 +102,7 @@ async function create(workflow: Workflow, context: ToolContext, args: CreateArgu
     datesOf({ ...assignment, durationDays: assignment.completionDays })
   }
   // Whoever is to get the book is certain before anything is made.
-  const students = assignment ? await resolveStudents(context, assignment) : []
+  const students = assignment ? await resolveStudents(context, assignment.studentIds) : []
   const studentIds = students.map(({ id }) => id)
   if (assignment) {
     const first = await step('students', async () => ({ studentIds }))
@@ -164,7 +163,7 @@ export const createWordbook = tool({
   name: 'create_wordbook',
   title: '创建词书',
   description:
-    '一次取材/生成、保存并可选assignment布置/activate开始背。对话里现成的词用pairs（每行英文和中文释义；整段照用时只写第一行和最后一行，中间一行……，软件取全部）；先确认唯一授权学生；sourceRef附录保留全表、favorite_wordbook的id可default/本名/all、weak_words用me、error_history为错词。三态displayFormat:with_forms，不要例句includeExamples:false；无附件source默认source模式，主题/附件默认generate。无assignment保存本人；默认30/日，不造截止日期。',
+    '一次取材/生成、保存并可选assignment布置/activate开始背。对话里现成的词用pairs（每行英文和中文释义；整段照用时只写第一行和最后一行，中间一行……，软件取全部）；sourceRef附录保留全表、favorite_wordbook的id可default/本名/all、weak_words用me、error_history为错词。三态displayFormat:with_forms，不要例句includeExamples:false；无附件source默认source模式，主题/附件默认generate。无assignment保存本人；默认30/日，不造截止日期。',
   inputSchema,
   preserveOnEdit: () => true,
   stages: ['确认来源和接收人', '整理或生成', '保存原书和版本', '可选布置并核验'],

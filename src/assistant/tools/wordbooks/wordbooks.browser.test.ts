@@ -46,7 +46,7 @@ it('makes a book of an appendix, whole, with all forms, and gives it to a studen
     displayFormat: 'with_forms',
     includePhrases: false,
     sourceRef: { kind: 'appendix', id: '不规则动词' },
-    assignment: { studentQuery: '小雨', dailyNewWords: 20 },
+    assignment: { studentIds: ['小雨'], dailyNewWords: 20 },
   }
   const context = newCall()
   const made = await done(createWordbook, args, context)
@@ -62,7 +62,7 @@ it('makes a book of an appendix, whole, with all forms, and gives it to a studen
   const items = read.items as { matched_word_id: string | null }[]
   expect(items[0].matched_word_id).toBeTruthy()
 
-  const again = { wordbookQuery: '不规则', assignment: { studentQuery: '小雨', startDate: '2099-01-01' } }
+  const again = { wordbookQuery: '不规则', assignment: { studentIds: ['小雨'], startDate: '2099-01-01' } }
   expect(await done(assignExistingWordbook, again)).toMatchObject({
     assigned: true,
     wordbookId: made.wordbookId,
