@@ -26,7 +26,6 @@ import { type ContentKind, state } from '../../../core/state.ts'
 import { saveState } from '../../../core/store/save.ts'
 import { isRecord } from '../../../engine/loose.ts'
 import { currentBookTitle } from '../../../learning/current-book.ts'
-import { selectStudyBook } from '../../../library/book.ts'
 import { completeWordbookPrompt } from '../../../library/import/import-prompts.ts'
 import { setDailyReminder } from '../../../platform/reminder.ts'
 import { flush } from '../../../private_library/outbox.ts'
@@ -37,7 +36,7 @@ import { settingsRow } from '../../../sync/settings.ts'
 import { normalize } from '../keys.ts'
 import { finders } from '../names.ts'
 import { described, freeObject, object } from '../schema.ts'
-import { isStudied } from '../studying/book-source.ts'
+import { studyOfficialBook } from '../studying/book-source.ts'
 import { actionFailed, DONE, question, run, sentToBackend, type ToolContext, type ToolResult, tool } from '../tool.ts'
 
 // What can be changed
@@ -188,8 +187,8 @@ export const updateSettings = tool({
     )
     const { selectedBookCode, selectedPhraseBookCode, completeWordbookPrompt: prompt, reminder, ...regular } = changes
     // Both can be chosen; the phrase book is then the one in study.
-    if (selectedBookCode) await studyBook('word', selectedBookCode, context)
-    if (selectedPhraseBookCode) await studyBook('phrase', selectedPhraseBookCode, context)
+    if (selectedBookCode) await run(context, () => studyOfficialBook('word', selectedBookCode))
+    if (selectedPhraseBookCode) await run(context, () => studyOfficialBook('phrase', selectedPhraseBookCode))
     if (prompt !== undefined) await saveCompletePrompt(prompt, context)
     await saveRegular(regular, selectedBookCode ? ['selectedBookCode'] : [], context)
     if (reminder) {
@@ -223,11 +222,6 @@ async function officialBook(kind: ContentKind, wanted: string, context: ToolCont
 }
 
 finders.official = async (context, name) => (await officialBook('word', name, context)).id
-
-async function studyBook(kind: ContentKind, code: string, context: ToolContext) {
-  await run(context, () => selectStudyBook(kind, code))
-  if (!isStudied(kind, code)) throw actionFailed('指定词书尚未加载完成')
-}
 
 async function saveCompletePrompt(typed: string, context: ToolContext) {
   if (!configured()) throw actionFailed('提示词同步暂不可用')

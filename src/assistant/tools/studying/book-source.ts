@@ -89,10 +89,11 @@ const notTakenUp = (message: string) => actionFailed(answering() ? '你已经开
 
 // Official books
 
-export const isStudied = (kind: ContentKind, code: string) =>
+const isStudied = (kind: ContentKind, code: string) =>
   libraryStatus === 'ready' && !hasActiveUserWordbookStudy() && state.library.contentType === kind && currentBook()?.code === code
 
-async function studyOfficialBook(kind: ContentKind, code: string) {
+/** Makes the book the one in study, and leaves the learner where they are. */
+export async function studyOfficialBook(kind: ContentKind, code: string) {
   if (isStudied(kind, code)) return
   await takeUpBook(kind, code, isWanted)
   if (!isStudied(kind, code)) throw notTakenUp('指定官方词书尚未完成加载')
