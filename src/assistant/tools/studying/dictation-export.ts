@@ -120,6 +120,9 @@ async function exportPaper(given: DictationArguments, context: ToolContext): Pro
   const done = await run(context, () => executeExportCommand({ source, format, settings, requestIdOf }, context.isCurrent))
   const left = items.length - done.itemCount
   // Who has asked to set it may believe that the class has it.
+  const { answerPolicy, openAt } = settings
+  const opened =
+    answerPolicy === 'scheduled' ? `。答案${openAt!.replace('T', ' ')}公布` : answerPolicy === 'manual' ? '。答案由你手动公布' : ''
   const toGive = online && canManageTeacherContent() ? '。还没有布置给学生，可在页面上点“布置学生”' : ''
   return {
     exported: true,
@@ -134,7 +137,7 @@ async function exportPaper(given: DictationArguments, context: ToolContext): Pro
     selection: given.scope ?? words.scope,
     requestedQuantity: args.quantity ?? null,
     ...(args.historySource && { historySource: args.historySource, studyDay: args.studyDay ?? currentStudyDay() }),
-    summary: `已导出“${title}”，共 ${done.itemCount} 项${left > 0 ? `；另有 ${left} 项未收录（联网试卷最多 ${MOST_ITEMS} 题，且不含官方词组）` : ''}${toGive}`,
+    summary: `已导出“${title}”，共 ${done.itemCount} 项${left > 0 ? `；另有 ${left} 项未收录（联网试卷最多 ${MOST_ITEMS} 题，且不含官方词组）` : ''}${online ? opened : ''}${toGive}`,
   }
 }
 
@@ -274,7 +277,7 @@ export const exportDictation = tool({
     studyDay: described(text(10), '已完成记录的学习日YYYY-MM-DD；配合historySource，省略为今天'),
     title: text(160),
     outputMode: enumeration(['online', 'offline']),
-    openAt: text(80),
+    openAt: described(text(80), '何时公布答案；学生何时开始做不能设定'),
   }),
   stages: ['选取真实范围', '沿用导出设置', '生成并下载', '核验实际下载'],
   accountData: true,
