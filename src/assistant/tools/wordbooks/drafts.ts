@@ -147,7 +147,7 @@ export interface PrepareArguments {
 
 /** The entries of a text that has a word and its meaning in each line. */
 export async function itemsOf(context: ToolContext, pairs: string): Promise<DraftItem[]> {
-  const { items, errors } = parsePastedVocabularyPairs(wholeText(pairs, context))
+  const { items, errors } = parsePastedVocabularyPairs(wholeText(pairs, context.chat.toReversed()))
   if (!items.length || errors.length) {
     const fields = errors
       .slice(0, 20)
@@ -159,7 +159,8 @@ export async function itemsOf(context: ToolContext, pairs: string): Promise<Draf
 
 type Content = Pick<Draft, 'title' | 'document' | 'items' | 'warnings'>
 
-async function contentOf(context: ToolContext, args: PrepareArguments, title: string): Promise<Content> {
+/** `known`: what the book has already, which stays as it is. */
+async function contentOf(context: ToolContext, args: PrepareArguments, title: string, known: ReadonlySet<string>): Promise<Content> {
   const { document, pairs, sourceRef, complete } = args
   if (!sourceRef && !document && pairs !== undefined) {
     return { title, document: null, items: await itemsOf(context, pairs), warnings: [] }
@@ -170,20 +171,26 @@ async function contentOf(context: ToolContext, args: PrepareArguments, title: st
   }
   const parsed = parseDocument(sourceRef ? await appendixDocument(context, sourceRef, title) : { ...document, title })
   const matches = await matched(context, parsed.items)
-  const filled = await enrichDocument(context, parsed, matches, sourceRef)
+  const added = matches.map(({ normalizedText, matchedWordId }) => ({ matchedWordId: known.has(normalizedText) ? null : matchedWordId }))
+  const filled = await enrichDocument(context, parsed, added, sourceRef)
   const items = filled.items.map((item, i) => itemOf({ ...matches[i], ...item }))
   return { title: filled.title, document: filled.document, items, warnings: filled.warnings }
 }
 
 /** Makes a draft; the same call gives the one that it has made. */
-export async function prepare(context: ToolContext, args: PrepareArguments, more: Partial<Draft> = {}): Promise<Draft> {
+export async function prepare(
+  context: ToolContext,
+  args: PrepareArguments,
+  more: Partial<Draft> = {},
+  inBook: ReadonlySet<string> = new Set(),
+): Promise<Draft> {
   const { userId } = context.identity
   const title = args.title?.trim() || textOf(args.document?.title)
   if (!title) throw invalid('请提供词书名称')
   const id = await stableId(userId, context.operationId || context.callId, args)
   const known = await run(context, () => get<Draft>(keyOf(context, id)))
   if (known) return known
-  const content = more.items ? { title, document: null, items: more.items, warnings: [] } : await contentOf(context, args, title)
+  const content = more.items ? { title, document: null, items: more.items, warnings: [] } : await contentOf(context, args, title, inBook)
   const { description = '', sourceRef: source = null } = args
   return saveDraft(context, { id, ownerId: userId!, description, source, version: 1, saved: null, ...more, ...content })
 }

@@ -179,6 +179,7 @@ export const reviseWordbook = tool({
           ),
         }),
       },
+      new Set(names),
     )
     return args.save ? saveWordbook.execute({ draftId: draft.id }, context) : draftSummary(draft)
   },

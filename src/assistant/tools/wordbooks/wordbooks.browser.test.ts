@@ -12,7 +12,7 @@ import { assistantOf, done, newCall, openLearnersPage } from '../context.fixture
 import { startPractice } from '../studying/practice.ts'
 import { assignExistingWordbook } from '../teaching/assign-existing.ts'
 import { createWordbook } from './create-wordbook.ts'
-import { editWordbookDraft, prepareWordbook } from './drafts.ts'
+import { appendWordbookEntries, editWordbookDraft, prepareWordbook } from './drafts.ts'
 import { changeFavorite } from './favourites.ts'
 import { generateWordbook } from './generation.ts'
 import { reviseWordbook } from './revise-wordbook.ts'
@@ -205,10 +205,15 @@ it('keeps of a full entry what its new form says nothing of, and says whose exam
     title: '第三课',
     document: entry({ examples: [example('I accept it.')] }, { phrases }),
   })
+  // Nobody has asked for examples of this one.
+  await done(appendWordbookEntries, { draftId, entries: [{ lemma: 'ability', senses: [{ meaning_zh: '能力' }] }] })
   const { wordbookId } = await done(saveWordbook, { draftId })
   await done(reviseWordbook, { wordbookId, document: entry({ part_of_speech: 'v.' }), save: true })
   expect((await done(getWordbook, { wordbookId, complete: true })).document).toMatchObject({
-    entries: [{ phrases, senses: [{ part_of_speech: 'v.', examples: [example('I accept it.')] }] }],
+    entries: [
+      { phrases, senses: [{ part_of_speech: 'v.', examples: [example('I accept it.')] }] },
+      { phrases: [], senses: [{ examples: [] }] },
+    ],
   })
   const other = { wordbookId, document: entry({ examples: [example('We accept.')] }), save: true }
   expect(await reviseWordbook.execute(other, newCall())).toMatchObject({
