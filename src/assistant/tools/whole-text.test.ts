@@ -1,26 +1,22 @@
 import { expect, test } from 'vitest'
-import { leavesOut, wholeText } from './whole-text.ts'
+import { wholeText } from './whole-text.ts'
 
 const ARTICLE = 'Every autumn they meet by the old mill.\n\nSam said, "Well... I grew it."\n\nThey cooked soup for the whole street.'
-const chat = ['你好', `${ARTICLE}\n\n帮我存到文章库`, '好的']
+const chat = ['好的', `${ARTICLE}\n\n帮我存到文章库`, '你好']
 
 test.each([
   ['Every autumn they meet by the old mill.\n\n……\n\nThey cooked soup for the whole street.', ARTICLE],
   ['Every autumn they…for the whole street.', ARTICLE],
   ['Every autumn they meet by the old mill.\n（中间略）\nfor the whole street.', ARTICLE],
+  ['Every spring they meet by the old mill.\n……\nThey cooked soup for the whole street.', ARTICLE.replace('autumn', 'spring')],
+  ['Every autumn they……for the whole street.\n\nIt was good.', `${ARTICLE}\n\nIt was good.`],
+  ['Every autumn they…grew it."\n\nIt rained.\n\nThey cooked……whole street.', ARTICLE.replace('They', 'It rained.\n\nThey')],
   [ARTICLE, ARTICLE],
-])('%s', (written, whole) => expect(wholeText(written, { chat })).toBe(whole))
+])('%s', (written, whole) => expect(wholeText(written, chat)).toBe(whole))
 
 test('what was written anew stays, and half a text is none', () => {
   for (const own of [ARTICLE.replace('meet by', 'gather at').replace('grew', 'raised'), 'Once... there was a cat.', 'A\n…\nB']) {
-    expect(wholeText(own, { chat })).toBe(own)
+    expect(wholeText(own, chat)).toBe(own)
   }
-  expect(() => wholeText('Every autumn they meet by the old mill.\n……', { chat })).toThrow('正文不完整')
+  expect(() => wholeText('Every autumn they meet by the old mill.\n……', chat)).toThrow('正文不完整')
 })
-
-test.each([
-  ['Every spring they meet by the old mill.\n\n……\n\nThey cooked soup for the whole street.', true],
-  ['Every autumn they…for the whole street.', true],
-  [ARTICLE.replace('autumn', 'spring'), false],
-  ['Well... they met.', false],
-])('in the place of the article: %s', (written, is) => expect(leavesOut(written, ARTICLE)).toBe(is))

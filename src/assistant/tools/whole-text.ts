@@ -1,39 +1,51 @@
 import { AppError } from '../../cloud/errors.ts'
-import type { ToolContext } from './tool.ts'
 
 /** What models write in the place of what they leave out. */
-const GAP = /…+|\.{3,}|[（(][^（）()\n]{0,12}(?:略|omitted)[^（）()\n]{0,12}[）)]/
+const GAP = /…+|\.{3,}|[（(][^（）()\n]{0,12}(?:略|omitted|不变)[^（）()\n]{0,12}[）)]/
+const GAPS = new RegExp(GAP.source, 'g')
 const LINE_OF_GAP = new RegExp(`^[ \\t]*(?:${GAP.source})[ \\t]*$`, 'm')
 
-/** So much of a text's beginning and end tells where it stands. */
-const MARK = 40
+/** So much of the lines on both sides of a gap tells where it stands. */
+const MARK = 24
+/** Less than that stands in many places. */
+const SHORTEST_MARK = 4
 
-/**
- * A text that stands in the chat, whole, of which the model has written no more than its beginning and its end: to write it once more costs a
- * lot, and many leave out its middle by themselves. Whatever else has such signs stays as it is.
- */
-export function wholeText(text: string, { chat }: Pick<ToolContext, 'chat'>): string {
-  const parts = text.split(GAP)
-  const begins = parts[0].trim().slice(0, MARK)
-  const ends = parts.length > 1 ? parts.at(-1)!.trim().slice(-MARK) : ''
-  if (parts.length < 2 || !begins || chat.some(said => said.includes(text.trim()))) return text
-  const isCut = LINE_OF_GAP.test(text)
-  for (const said of [...chat].reverse()) {
-    const from = said.indexOf(begins)
-    const to = ends ? said.lastIndexOf(ends) : -1
-    const whole = from >= 0 && to >= from ? said.slice(from, to + ends.length) : ''
-    // Dots may also be part of a text that was written anew.
-    if (whole && (isCut || text.length < 0.7 * whole.length)) return whole
-    if (from >= 0 && isCut) {
-      const message = '正文不完整：请给出全文，或只写原文开头和结尾的原话，中间用……'
-      throw new AppError(message, { code: 'INVALID_ARGUMENTS', recoverable: true })
+const lines = (text: string) => text.trim().split(/\s*\n\s*/)
+const lineBefore = (text: string) => lines(text).at(-1)!.slice(-MARK).trimStart()
+const lineBehind = (text: string) => lines(text)[0].slice(0, MARK).trimEnd()
+
+/** The text with what the source has between the two sides of each gap. Other dots stay: they may be part of a text that was written anew. */
+function filled(text: string, source: string): string {
+  const dots = text.match(GAPS) ?? []
+  const [first, ...parts] = text.split(GAP)
+  let [whole, from] = [first, 0]
+  for (const [i, part] of parts.entries()) {
+    const [begins, ends] = [lineBefore(whole), lineBehind(part)]
+    const isClear = Math.min(begins.length, ends.length) >= SHORTEST_MARK
+    const at = isClear ? source.indexOf(begins, from) : -1
+    const to = at < 0 ? -1 : source.indexOf(ends, at + begins.length)
+    if (to < 0) whole += dots[i] + part
+    else {
+      whole = whole.trimEnd() + source.slice(at + begins.length, to) + part.trimStart()
+      from = to
     }
   }
-  return text
+  return whole
 }
 
-/** Does it leave out, behind dots, what the text has that it is to replace? That would be gone. */
-export function leavesOut(text: string, before: string): boolean {
-  if (LINE_OF_GAP.test(text) && !LINE_OF_GAP.test(before)) return true
-  return wholeText(text, { chat: [before] }) !== text
+/**
+ * A text of which the model has left something out that stands in the chat, or in what it changes: to write all of it once more costs a lot, and
+ * many leave out the middle by themselves. `sources` are those texts, the likeliest first.
+ */
+export function wholeText(text: string, sources: readonly string[]): string {
+  if (!GAP.test(text) || sources.some(source => source.includes(text.trim()))) return text
+  const whole = sources.map(source => filled(text, source)).find(each => each !== text) ?? text
+  const gap = LINE_OF_GAP.exec(whole)
+  const marks = gap ? [lineBefore(whole.slice(0, gap.index)), lineBehind(whole.slice(gap.index + gap[0].length))] : []
+  const isIn = (source: string) => marks.some(mark => mark.length >= SHORTEST_MARK && source.includes(mark))
+  if (sources.some(source => isIn(source) && !LINE_OF_GAP.test(source))) {
+    const message = '正文不完整：请给出全文，或在省略处前后都写上原话，中间用……'
+    throw new AppError(message, { code: 'INVALID_ARGUMENTS', recoverable: true })
+  }
+  return whole
 }

@@ -46,7 +46,7 @@ it('keeps sentence pairs and translated chapters when an article gets another na
   const content = '#!quillora-bilingual-v1\n## One\n[P1]\nEN: It ran.\nZH: 它跑了。\n## Two\n[P1]\nEN: It slept.\nZH: 它睡了。'
   const { articleId } = await call('import_article', { title: 'Fox', content, sourceName: 'fox.md' })
   expect(await call('update_article', { articleId, expectedRevision: 1, content: 'A wolf.\n……\nIt slept.' })).toMatchObject({
-    error: { message: '省略的部分会丢失，请写出修改后的全文' },
+    error: { message: expect.stringMatching('^正文不完整') },
   })
   expect(await call('update_article', { articleId, expectedRevision: 1, title: 'A fox' })).toMatchObject({ revision: 2, saved: true })
   const { sourceName, title, chapters, content: text } = await stored(articleId)

@@ -7,7 +7,7 @@ import { recordUsage } from '../../tasks/allowance.ts'
 import { readPicture } from '../../tasks/reply.ts'
 import { integer, object, text } from '../schema.ts'
 import { type Attachment, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
-import { leavesOut, wholeText } from '../whole-text.ts'
+import { wholeText } from '../whole-text.ts'
 import { articlesOf, revisionConflict, savedArticle, unlessChanged } from './own-articles.ts'
 
 const id = text(100)
@@ -102,7 +102,7 @@ export const importArticle = tool({
     const name = sourceName.trim() || 'assistant-article.txt'
     const file = /\.txt$/i.test(name) ? name : `${name.slice(0, 116)}.txt`
     const { operationId } = context
-    const content = wholeText(text.content, context)
+    const content = wholeText(text.content, context.chat.toReversed())
     return savedArticle(await run(context, () => articlesOf(context).import({ ...text, content, sourceName: file, operationId })))
   },
 })
@@ -131,15 +131,16 @@ function textsOf(change: ArticleTexts) {
   return [content, translation].filter(text => text !== undefined)
 }
 
-/** The new texts, whole, and those whose place they take. The model may shorten what stands in the chat, but nothing that is only here. */
+/** The new texts, whole, and those whose place they take. */
 async function newTexts(change: ArticleTexts & { articleId: string }, context: ToolContext) {
   const { articleId, content, translation } = told(change)
   const { title, ...article } = await getArticle.work({ articleId, limit: LONGEST }, context)
   const texts = Object.entries({ content, translation }).flatMap(([part, given]) => {
     if (given === undefined) return []
-    const [text, before] = [wholeText(given, context), String(article[part] ?? '')]
-    if (leavesOut(text, before) || (text !== given && text === before)) {
-      throw new AppError('省略的部分会丢失，请写出修改后的全文', { code: 'INVALID_ARGUMENTS', recoverable: true })
+    const before = String(article[part] ?? '')
+    const text = wholeText(given, [before, ...context.chat.toReversed()])
+    if (text !== given && text === before) {
+      throw new AppError('和原文一样，没有修改', { code: 'INVALID_ARGUMENTS', recoverable: true })
     }
     return [{ part, text, before }]
   })
@@ -149,7 +150,8 @@ async function newTexts(change: ArticleTexts & { articleId: string }, context: T
 export const updateArticle = tool({
   name: 'update_article',
   title: '修改文章',
-  description: '编辑本机文章，expectedRevision须取自get_article，不能覆盖版本冲突。正文、译文须给修改后的全文，不可省略。',
+  description:
+    '编辑本机文章，expectedRevision须取自get_article，不能覆盖版本冲突。正文、译文给修改后的全文；不变的长段落只写开头和结尾的原话，中间用……。',
   inputSchema: object({ articleId: id, expectedRevision: revision, title: text(120), content: longText, translation: longText }, [
     'articleId',
     'expectedRevision',
