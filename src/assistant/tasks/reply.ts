@@ -18,6 +18,7 @@ import {
 } from '../conversations/run.ts'
 import { getPreferences } from '../tools/application/memory.ts'
 import { readBuiltinContent } from '../tools/content/builtin.ts'
+import { wordInStudy } from '../tools/items.ts'
 import { namedToday, stableId } from '../tools/keys.ts'
 import type { Attachment } from '../tools/tool.ts'
 import { addFailedUsage, addUsage } from './allowance.ts'
@@ -149,9 +150,11 @@ async function inputOf(run: TaskRun, operationId: string) {
   const attachments = replyAttachments(run, user)
   const read = readBefore(run)
   const remembered = getPreferences().map(({ content }) => content)
+  const studying = wordInStudy()?.word
   const write = (materials: readonly Material[]) => ({
     conversation: conversationOf(run, user),
     today: namedToday(),
+    ...(studying && { studying }),
     ...(remembered.length > 0 && { remembered }),
     ...(materials.length + read.length > 0 && { materials: [...materials, ...read] }),
     ...(run.directReply && { autoRoute: true }),

@@ -7,6 +7,7 @@ import { state } from '../../../core/state.ts'
 import { currentBook, currentBookTitle, hasActiveUserWordbookStudy } from '../../../learning/current-book.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
 import { articlesOf } from '../articles/own-articles.ts'
+import { wordInStudy } from '../items.ts'
 import { enumeration, idOrName, object, text } from '../schema.ts'
 import { askWhoAnswers, openWordbook } from '../studying/practice.ts'
 import { accounts } from '../teaching/accounts.ts'
@@ -21,13 +22,14 @@ export const getContext = tool({
   name: 'get_context',
   title: '读取当前状态',
   reads: true,
-  description: '读取当前账号、页面、设置、偏好。',
+  description: '读取当前账号、页面、设置、偏好、当前词书和正在背的词（“这个词”）。',
   inputSchema: object({}),
   async work() {
     const { cloudProfile, library, route, settings } = state
     const own = hasActiveUserWordbookStudy()
     const { id, code } = currentBook() ?? {}
     const memories = getPreferences()
+    const item = wordInStudy()
     return {
       route,
       platform: platformName(),
@@ -39,6 +41,7 @@ export const getContext = tool({
         wordbookId: own ? library.activeUserWordbookId : '',
         revisionId: own ? library.activeUserRevisionId : '',
       },
+      ...(item && { studying: { word: item.word, meaning: item.meaning } }),
       dailyNew: settings.dailyNew || 30,
       studyDay: currentStudyDay(),
       ...(memories.length > 0 && { memories }),
