@@ -17,7 +17,8 @@ it.each([
   ['It’s', "it's"],
   ['teacher’s', "teacher's teacher"],
   ['well-known', 'well-known'],
-  ['cafe\u0301', 'café'],
+  ['cafe\u0301', 'café cafe'],
+  ['résumés', 'résumés resumes resum resume'],
   [' ', ''],
 ])('%s may stand for %s', (word, variants) => {
   expect(exampleLookupVariants(word).join(' ')).toBe(variants)

@@ -114,10 +114,12 @@ export const normalizeExampleWord = (value: unknown): string =>
 /** The words that a word from a text may stand for, itself first; a dictionary tells which of them there are. */
 export function exampleLookupVariants(value: unknown): string[] {
   const word = normalizeExampleWord(value)
-  const variants = [word, ...irregularLemmas(word), POSSESSIVE.exec(word)?.[1] ?? '']
-  if (/^[a-z]+$/.test(word)) {
+  // “naïve”
+  const plain = word.normalize('NFD').replace(/\p{M}/gu, '')
+  const variants = [word, plain, ...irregularLemmas(word), POSSESSIVE.exec(word)?.[1] ?? '']
+  if (/^[a-z]+$/.test(plain)) {
     for (const [ending, length, words] of ENDINGS) {
-      if (word.length >= length && word.endsWith(ending)) variants.push(...words(word.slice(0, -ending.length)))
+      if (plain.length >= length && plain.endsWith(ending)) variants.push(...words(plain.slice(0, -ending.length)))
     }
   }
   return [...new Set(variants)].filter(Boolean)
