@@ -103,7 +103,7 @@ export function giveAgain(
     userId: event.user_id,
   })
   // Learned further on another device, which asked the same: the answer counts, but doesn't decide when the item comes again.
-  const asked = event.mode === 'review' && !prior?.relearningStep && (prior?.nextDue ?? 0) > now
+  const asked = event.mode === 'review' && !prior?.relearningStep && (prior?.nextDue ?? 0) >= nextNaturalDay(now)
   const settled = prior && day0Passed(prior) && (last > at || (event.first_attempt_correct && asked))
   const counts = Object.fromEntries(COUNTS.map(name => [name, progress[name]]))
   // Learnt when it was answered, though another device that knew nothing of it has asked it since.

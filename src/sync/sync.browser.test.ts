@@ -727,6 +727,19 @@ describe('after the backend has rewritten the history', () => {
     expect([dailyRecord(day).totalActions, dailyRecord(day).reviewActions]).toEqual([1, reviews])
   })
 
+  it('puts a word off that was reviewed in the morning and due in the evening, but not one that another device had put off', () => {
+    const noon = new Date().setHours(12, 0, 0, 0)
+    const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, firstStudied: noon - 9e8 }
+    const dueAfter = (hours: number) => {
+      const nextDue = noon + hours * 36e5
+      setProgress('id:w', normalizeProgress({ ...passed, wordId: 'w', reviewStage: 1, actualReviewedAt: noon - 3e8, nextDue }))
+      const event = { event_id: 'e', word_id: 'w', mode: 'review', first_attempt_correct: true, created_at: iso(noon) }
+      replayAnswer(event as LearningEvent, { progress: {}, activity: {} }, new Map(), false)
+      return (state.progress['id:w'].nextDue! - noon) / 36e5
+    }
+    expect([dueAfter(8), dueAfter(30)]).toEqual([7 * 24, 30])
+  })
+
   it('counts a word for the day on which it was begun, though another device has begun it since', () => {
     const noon = new Date().setHours(12, 0, 0, 0)
     setProgress('id:w', normalizeProgress({ wordId: 'w', firstStudied: noon, lastAttemptAt: noon }))
