@@ -40,11 +40,13 @@ it('counts neither sleep nor a mere look at a word', () => {
   syncStudyTimer(true)
   vi.setSystemTime(evening + 600_000)
   vi.advanceTimersByTime(15_000)
-  expect(dailyRecord().phraseStudySeconds).toBe(60)
+  expect(dailyRecord().phraseStudySeconds).toBe(0)
+  vi.advanceTimersByTime(15_000)
+  expect(dailyRecord().phraseStudySeconds).toBe(15)
   state.study.previewOnly = true
   expect(shouldRunStudyTimer()).toBe(false)
   vi.advanceTimersByTime(15_000)
-  expect(dailyRecord().phraseStudySeconds).toBe(60)
+  expect(dailyRecord().phraseStudySeconds).toBe(15)
   expect([shouldRunStudyTimer('home'), shouldRunStudyTimer('books')]).toEqual([false, false])
 })
 

@@ -9,7 +9,7 @@ import { touchDailyRecord } from './today.ts'
 
 /** Study time is recorded in pieces, so that little is lost when the page is killed. */
 const PIECE_MS = 15_000
-/** A device that slept doesn't count its sleep. */
+/** A longer piece was slept through, and counts for nothing: else a lid that is opened for a moment would make the new day one of study. */
 const LONGEST_MS = 60_000
 /** Here the learner has the book in study before them; courses have words of their own. */
 const OF_BOOK: readonly Route[] = ['study', 'listening', 'audio-dictation']
@@ -55,8 +55,8 @@ export function recordStudyTime(force = false) {
   const { route, since } = running
   const now = Date.now()
   running.since = now
-  const seconds = Math.floor(Math.min(LONGEST_MS, Math.max(0, now - since)) / 1000)
-  if (seconds === 0 || !state.cloudProfile) return
+  const seconds = Math.floor((now - since) / 1000)
+  if (seconds <= 0 || now - since > LONGEST_MS || !state.cloudProfile) return
   if (route === 'study' && state.study.previewOnly) return
   if (!force && document.hidden) return
 
