@@ -150,6 +150,28 @@ test('records and weak items of a student are read by those who teach them', asy
   expect(await page(2)).toMatchObject({ items: [{ word: 'goal', meaning_zh: 'n. 目标；100%' }], has_more: false, next_offset: null })
 })
 
+test('whatever a student has stored of a day, their teacher and administrators see who has learnt when', async () => {
+  const most = 2 ** 31 - 1
+  const days = [
+    ['2026-03-01', 60, 0],
+    ['2026-03-02', 59, 0],
+    ['2026-03-03', most, most],
+    ['infinity', 60, 0],
+  ] as const
+  const latest = async (reader: string) =>
+    (await base.as(reader, 'select study_date::text from get_latest_study_days() where user_id = $1', [student]))[0]?.study_date
+  const seen: unknown[] = []
+  for (const day of days) {
+    await base.as(student, 'insert into study_daily (user_id, study_date, study_seconds, phrase_study_seconds) values ($1, $2, $3, $4)', [
+      student,
+      ...day,
+    ])
+    expect(await latest(admin)).toBe(await latest(teacher))
+    seen.push(await latest(teacher))
+  }
+  expect(seen).toEqual(['2026-03-01', '2026-03-01', '2026-03-03', '2026-03-03'])
+})
+
 test('the dictionary finds words by text, form and meaning, the best first', async () => {
   const cases: [query: string, found: string[]][] = [
     ['GO', ['go', 'goal', 'gone', 'go off', 'go … off', 'cargo']],

@@ -315,16 +315,20 @@ end $$;
 
 -- What students have learned
 
--- The last day on which each of them learnt anything. A day that only holds a changed target is none, nor is one on which a page that was left
--- open was seen again for a moment: time counts by the minute. Nor is one to come, as a wrong clock makes it: it would stand there until then.
+-- Whether anything was learnt on a day. One that only holds a changed target is none, nor is one on which a page that was left open was seen
+-- again for a moment: time counts by the minute. What a device has stored there may be as large as the columns hold.
+create function private.has_studied(p_day public.study_daily) returns boolean
+language sql immutable return greatest(p_day.new_words, p_day.reviewed_words, p_day.total_actions, p_day.new_phrases, p_day.reviewed_phrases,
+  p_day.phrase_total_actions) > 0 or p_day.study_seconds::bigint + p_day.phrase_study_seconds >= 60;
+
+-- The last day on which each of them learnt anything. One to come, as a wrong clock makes it, would stand there until then.
 create function public.get_latest_study_days() returns table (user_id uuid, study_date date)
 language sql stable security definer set search_path = '' as $$
   select person.id, latest.study_date
   from unnest(case when private.is_admin() then array(select id from public.profiles) else private.learners() end) person (id)
   cross join lateral (
     select daily.study_date from public.study_daily daily
-    where daily.user_id = person.id and study_date <= current_date + 1 and greatest(new_words, reviewed_words, total_actions,
-      new_phrases, reviewed_phrases, phrase_total_actions, (study_seconds + phrase_study_seconds) / 60) > 0
+    where daily.user_id = person.id and study_date <= current_date + 1 and private.has_studied(daily)
     order by daily.study_date desc limit 1
   ) latest
 $$;

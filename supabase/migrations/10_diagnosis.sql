@@ -134,15 +134,12 @@ language sql stable set search_path = '' as $$
 $$;
 
 -- On how many days the learner has studied, and on how many on end: up to `p_today`, or to the day before while that one has nothing yet.
--- Time counts by the minute, as for the last day of study.
 create function private.study_continuity(p_owner uuid, p_today date) returns jsonb
 language sql stable set search_path = '' as $$
   with active as (
     -- Days on end have the same `run`.
     select study_date, study_date - (row_number() over (order by study_date))::integer as run
-    from public.study_daily
-    where user_id = p_owner and greatest(new_words, reviewed_words, total_actions,
-      new_phrases, reviewed_phrases, phrase_total_actions, (study_seconds + phrase_study_seconds) / 60) > 0
+    from public.study_daily daily where user_id = p_owner and private.has_studied(daily)
   )
   select jsonb_build_object('total_active_days', count(*), 'current_streak_days', count(*) filter (where study_date <= p_today and run = (
     select run from active where study_date in (p_today, p_today - 1) order by study_date desc limit 1)))
