@@ -215,6 +215,8 @@ export function parse(content: string, translation = '', known: readonly Sentenc
   const originals = sectionsOf(content, '原文')
   if (originals.length === 0) return []
   const translations = translation.trim() ? sectionsOf(translation, '译文') : null
+  // Titles that nobody has marked, and that the translation lacks, are lines of the text.
+  if (translations?.length === 0 && !/^[ \t]*##[ \t]/m.test(content)) return []
   // So may what stands before the first one: often that is only the book's title.
   if (translations?.length && originals[0].title === PREFACE && translations[0].title !== PREFACE) {
     translations.unshift({ title: PREFACE, number: null, content: '' })

@@ -484,6 +484,9 @@ test('a book and its translation, chapter by chapter or one behind the other', (
     { title: 'CHAPTER ONE', content: chapters[0][1], translation: chapters[0][3] },
     { title: 'CHAPTER TWO', content: chapters[1][1], translation: chapters[1][3] },
   ])
+  // A translation without titles is found all the same.
+  const untitled = parseImport(lines(...behind.slice(0, 4)), lines(chapters[0][3], chapters[1][3]))
+  expect(untitled).toMatchObject({ chapters: [], paragraphPairs: chapters.map(([, en, , zh]) => ({ en, zh })) })
   for (const book of [chapters.flat(), behind])
     expect(parseImport(lines(...book)).chapters).toMatchObject(
       chapters.map(([title, content, , translation]) => ({ title, content, translation })),
