@@ -36,7 +36,6 @@ const MARKUP = /<\/?(?:[abiu]|br|div|em|font|img|li|ol|p|span|strong|sub|sup|ul)
 const plain = (line: string) =>
   withoutRadicals(line)
     .replace(/[Ａ-Ｚａ-ｚ０-９．［］＊＋]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
-    .replace(/^(?:["“]([^"”]+)["”]|['‘]([^'’]+)['’])/, '$1$2')
     .replace(/\*\*|`|\p{Cf}|\ufe0f|(?<=^|[\t,;])"|"(?=[\t,;]|$)/gu, '')
     .replace(MARKUP, ' ')
     .replace(/\|+/g, '\t')
@@ -80,7 +79,7 @@ const BEFORE = new RegExp(
     '[A-Za-z][)）]|[A-Z][.、](?: (?=[a-z])|(?=[a-z]{3}))|[\\u2460-\\u249b]|\\d\\u20e3',
     '[([（【「]?\\d{1,4}\\s*[\\t.、,，:：)）\\]】」]\\s*(?=[^\\d\\s])',
     // What AI chats call a line: “释义：丰富的”
-    '(?:单词|英文|音标|发音|中文|(?:中文)?(?:释义|意思|含义|翻译))\\s*[:：]\\s*(?=\\S)',
+    '(?:单词|英文|音标|发音|词性|中文|(?:中文)?(?:释义|意思|含义|翻译))\\s*[:：]\\s*(?=\\S)',
   ].join('|')})+`,
   'u',
 )
@@ -100,36 +99,6 @@ function withoutNumbers(lines: readonly Line[]): Line[] {
   })
 }
 
-// Parts of speech
-
-const WRITTEN_OUT =
-  'n. noun 名词, v. verb 动词, adj. adjective 形容词, adv. adverb 副词, prep. preposition 介词, conj. conjunction 连词, pron. pronoun 代词'
-    .split(', ')
-    .map(names => names.split(' '))
-const [NAME, CHINESE_NAME] = [1, 2].map(language => `(?:${WRITTEN_OUT.map(names => names[language]).join('|')})`)
-/** On a line of its own, or as in “ability noun 能力”. Next to its Chinese name it is a word: “proper noun 专有名词”. */
-const LABEL_NAME = new RegExp(
-  `(?:(?<!${CHINESE_NAME}\\n)^${NAME}$|(?<=[a-z] \\(?)${NAME}(?=\\)? ?[${HAN}]))(?![^${HAN}]{0,60}[${HAN}]{0,9}${CHINESE_NAME})`,
-  'gm',
-)
-/** “词性：动词 (v.)” */
-const LABEL_FIELD = new RegExp(`^词性\\s*[:：](?:.{0,40}?([a-z]{1,6}\\.)|.{0,40}?(${CHINESE_NAME})).*`, 'gm')
-
-/** “climate-n. 气候” */
-const WITH_HYPHEN = new RegExp(`(?<=[a-z)\\]])-((?:[a-z]{1,6}\\.[\\s/&,]*)+)(?=[A-Z]?[${HAN}(（])`, 'g')
-
-/** Lines with “adj.” for “adjective” and “词性：形容词”. */
-function withLabels(lines: readonly Line[]): Line[] {
-  const texts = lines.map(({ text }) => text).join('\n')
-  const labelOf = (name: string) => WRITTEN_OUT.find(names => names.includes(name))![0]
-  const labelled = texts
-    .replace(LABEL_NAME, labelOf)
-    .replace(WITH_HYPHEN, (written, label: string) => (isLabel(label) ? ` ${label}` : written))
-    .replace(LABEL_FIELD, (_, label?: string, name = '') => label ?? labelOf(name))
-    .split('\n')
-  return lines.map((line, i) => ({ ...line, text: labelled[i] }))
-}
-
 // Order
 
 /** What stands above a part of a list or on the edge of its page: "Unit 3 旅行", "第二课 Food", "II. 短语", "Page 12". */
@@ -147,16 +116,12 @@ function beginsChinese(text: string): boolean {
   return ENDS_ENGLISH.test(text) && !isHeading(text) && (!/[A-Za-z]/.test(before) || isLabel(before))
 }
 
-/** “GDP增速 GDP growth”: where the Chinese comes first, these letters belong to it. */
-const CHINESE_LETTERS = new RegExp(`^[A-Z\\d]+(?=[${HAN}].*[a-z]{2}[^${HAN}]*$)`)
-const NEXT_NUMBER = new RegExp(`(?<=[A-Za-z.)] )\\d{1,4} (?=[${HAN}])`, 'g')
 /** “碳中和（carbon neutrality）” */
 const IN_BRACKETS = /^([^A-Za-z]+)[(（]([^()（）]+)[)）]$/
 /** The entries of a line that begin in Chinese, each as two columns with the English first. */
 function turned(text: string): string {
-  // Right at the beginning, a part of speech would be taken for a word, and the next entry's number for the end of the English. Letters are
-  // Chinese where they have stood before.
-  const line = `${CHINESE_LETTERS.exec(text)?.[0] ?? ''} ${text.replace(NEXT_NUMBER, '').replace(IN_BRACKETS, '$1 $2')}`
+  // Right at the beginning, a part of speech would be taken for a word.
+  const line = ` ${text.replace(IN_BRACKETS, '$1 $2')}`
   const { kinds, at } = piecesOf(line)
   const part = ([first, end]: readonly number[] = [0, 0]) => line.slice(at[first], at[end]).replace(/\s+/g, ' ').trim()
   const found = [...kinds.matchAll(/((?:l-*)?c[^el]*)(l?)-*([ef](?:[ef-]*[ef])?)/dg)]
@@ -167,14 +132,6 @@ function turned(text: string): string {
     return `${english}\t${label} ${meaning.replace(/[\s:：=,，—–_-]+$/, '')}${/\p{L}/u.test(rest) ? ` ${rest}` : ''}`
   })
   return entries.join('\t') || text
-}
-
-/** “n. gravity 重力” with the part of speech behind its word. */
-function labelBehind(entry: string): string {
-  const [label = ''] = /^[(（[]?(?:[A-Za-z]{1,6}\.[^A-Za-z]*)+(?<=[\s)）\]])(?=[A-Za-z]{2})/.exec(entry) ?? []
-  if (!isLabel(label)) return entry
-  const word = entry.slice(label.length, chineseAt(entry))
-  return `${word.trim()}\t${label.trim()} ${entry.slice(label.length + word.length)}`
 }
 
 /** “go went gone 去”, “lie, lay, lain 躺”, “good better best 好的” */
@@ -197,8 +154,8 @@ function englishFirst(lines: readonly Line[]): Line[] {
   )
   return lines.map(line => {
     if (!isEntry(line)) return line
-    const text = isChineseFirst && (beginsChinese(line.text) || CHINESE_LETTERS.test(line.text)) ? turned(line.text) : line.text
-    return { ...line, text: withForms(labelBehind(text)) }
+    const text = isChineseFirst && beginsChinese(line.text) ? turned(line.text) : line.text
+    return { ...line, text: withForms(text) }
   })
 }
 
@@ -254,25 +211,6 @@ function joined(lines: readonly Line[]): Line[] {
   return entries.filter(line => line !== null)
 }
 
-const CELLS = [new RegExp(`^[A-Za-z][^${HAN}]*$`), new RegExp(`^[^A-Za-z]*[${HAN}][^A-Za-z]*$`)]
-/** Where a table has words in one row and what they mean in the next, each word with its meaning. */
-function withoutRows(lines: readonly Line[]): Line[] {
-  const rows = lines.map(({ text }) => {
-    const cells = text.split('\t').map(cell => cell.trim().replace(BEFORE, ''))
-    return { cells, language: cells.length > 1 ? CELLS.findIndex(language => cells.every(cell => language.test(cell))) : -1 }
-  })
-  const entries: Line[] = []
-  for (let i = 0; i < lines.length; i += 1) {
-    const [row, next] = [rows[i], rows[i + 1]]
-    if (row.language >= 0 && next?.language === 1 - row.language && next.cells.length === row.cells.length) {
-      const texts = row.cells.map((cell, column) => `${cell}\t${next.cells[column]}`)
-      entries.push(...texts.map(text => ({ ...lines[i], text, source: text })))
-      i += 1
-    } else entries.push(lines[i])
-  }
-  return entries
-}
-
 // All together
 
 /** The lines that hold letters: what holds none, as a page number or a ruled line, can't be lost. */
@@ -285,7 +223,7 @@ export function linesOf(value: string): { lines: Line[]; count: number } {
   // Pages go first: between two columns, one looks like the number of the next entry.
   const bare = withoutNumbers(withoutPages(given))
   // Lines without letters may have had a number, but would part headwords from their meanings.
-  const labelled = withLabels(withoutRows(bare.filter(({ text }) => /\p{L}/u.test(text))))
+  const written = bare.filter(({ text }) => /\p{L}/u.test(text))
   // Which language comes first, only whole entries tell: lines are joined last.
-  return { lines: joined(englishFirst(labelled)), count: all.length }
+  return { lines: joined(englishFirst(written)), count: all.length }
 }

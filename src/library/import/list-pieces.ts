@@ -41,7 +41,6 @@ const SOUND = `(?:${[
   `\\[(?!N?AmE|BrE)[A-Za-z:;^{}().,]{0,30}(?:5[A-Za-z]|[a-z][A-Z])[\\w:;^{}().,]{0,30}\\]`,
   `(?<=^|\\s)/[a-z:']+/`,
   `\\[(?:[英美]\\s*[^\\][${HAN}]+)+\\]`,
-  `[({][^(){}/,${HAN}${PHONETIC}]*[${PHONETIC}][^(){}/,${HAN}]*[)}]`,
   // In a column of its own
   `(?<=[\\s,])[a-z(]*[${PHONETIC}][a-z()ɡɛ'.:${PHONETIC}]*(?=[\\s,]|$)`,
 ].join('|')})`
@@ -61,10 +60,12 @@ export function withoutSounds(entry: string): string {
 }
 
 /** How a word sounds, or its part of speech, on a line of its own. */
-export const isBetween = (text: string) => withoutSounds(text) === '' || isLabel(text)
+export const isBetween = (text: string) => withoutSounds(text) === '' || isLabel(text) || CHINESE_LABEL.test(text)
+/** “动词 (v.)” */
+const CHINESE_LABEL = /^(?:名|动|形容|副|介|连|代)词(?: ?[(（][^()（）]*[)）])?$/
 
-/** The word, as in "prep 准备" and "link v. 连接": verbs like “seem”, which are marked as link v., mean something else. */
-const WORD_LIKE_LABEL = /^(?:prep(?:\s+n\b|[^.\w].*准备)|link\s+v\b.*[连联链接])/
+/** These are words, too: “prep 准备”, “link v. 连接”. */
+const WORD_LIKE_LABEL = /^(?:prep|link)\s/
 
 /** Whether a text belongs to the entry above it: a part of speech with its meaning, for which textbooks and dictionaries begin a line. */
 export function goesOn(line: string): boolean {
@@ -101,7 +102,7 @@ const PIECES: readonly (readonly [kind: Kind | typeof kindOfLetters, pattern: Re
   ['-', /\s+/y],
   [kindOfBracket, /\([^()]*\)|（[^（）]*）|\[[^\][]*\]|【[^【】]*】|[{<〔〈《「][^{}<>〔〕〈〉《》「」]*[}>〕〉》」]/y],
   ['e', new RegExp(`(?<=\\+\\s*)(?:${GRAMMAR}|${DOTTED})|${DOTTED}(?=\\s*\\+)`, 'y')],
-  ['l', new RegExp(`(?<=[^A-Za-z\\d.'-])${LABEL}`, 'y')],
+  ['l', new RegExp(`(?<=[^A-Za-z\\d.'])${LABEL}`, 'y')],
   // What a meaning like ……的数量 or ……之一 leaves open belongs to it.
   ['c', new RegExp(`(?:(?<![….])(?:…+|\\.{3,})(?=的(?!确)|之))?(?:(?<![A-Za-z\\d])${LETTER_WORD}|[${HAN}])[${HAN}]*…*`, 'y')],
   [kindOfLetters, new RegExp(`(?<![A-Za-z\\d.'-])[A-Za-z\\d]{1,20}(?=[${HAN}])`, 'y')],
@@ -110,7 +111,13 @@ const PIECES: readonly (readonly [kind: Kind | typeof kindOfLetters, pattern: Re
     new RegExp(`(?<![A-Za-z\\d.])(?:[\\u2460-\\u249b]|\\d{1,4}[.、)）](?!\\d)|[A-Z][.、](?=\\s?[a-z]{2})(?<=[${HAN}][\\s;；]*..))`, 'y'),
   ],
   ['f', /[([（【]|=(?=\s?[A-Za-z])|\+(?=[A-Za-z])/y],
-  ['e', /[\p{Script=Latin}\p{M}\d]+(?:['’.-][\p{Script=Latin}\p{M}\d]+)*(?:\.(?!\.)|['’]|\+\+|_+(?=\s))?|(?<=[\w.)）])[!?]+/uy],
+  [
+    'e',
+    new RegExp(
+      `[\\p{Script=Latin}\\p{M}\\d]+(?:(?!-${DOTTED})['’.-][\\p{Script=Latin}\\p{M}\\d]+)*(?:\\.(?!\\.)|['’]|\\+\\+|_+(?=\\s))?|(?<=[\\w.)）])[!?]+`,
+      'uy',
+    ),
+  ],
 ]
 
 function pieceAt(text: string, at: number): readonly [kind: Kind, end: number] {

@@ -16,12 +16,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['ability n 能力', ['ability', 'n 能力']],
     ['prep n. 准备', ['prep', 'n. 准备']],
     ['1. able 能够的\n2. prep n. 准备', ['able', '能够的'], ['prep', 'n. 准备']],
-    [
-      'feel v. 触摸\nlink v. 觉得\nlink v. & n. 连接；联系\nlion n. 狮子',
-      ['feel', 'v. 触摸；link v. 觉得'],
-      ['link', 'v. & n. 连接；联系'],
-      ['lion', 'n. 狮子'],
-    ],
+    ['feel v. 触摸\nlink v. & n. 连接；联系\nlion n. 狮子', ['feel', 'v. 触摸'], ['link', 'v. & n. 连接；联系'], ['lion', 'n. 狮子']],
     ['change vt/vi 改变', ['change', 'vt/vi 改变']],
     ['leave v. (to go away) 离开', ['leave', 'v. (to go away) 离开']],
     ['at 5 a.m. 早上五点', ['at 5 a.m.', '早上五点']],
@@ -161,13 +156,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['a lot of', '= lots of 许多'],
       ['look forward to', '+doing 盼望'],
     ],
-    [
-      'abandon VT. 放弃\nability noun 能力\nable (adjective) 能够的\nproper noun 专有名词',
-      ['abandon', 'VT. 放弃'],
-      ['ability', 'n. 能力'],
-      ['able', 'adj. 能够的'],
-      ['proper noun', '专有名词'],
-    ],
+    ['abandon VT. 放弃\nproper noun 专有名词', ['abandon', 'VT. 放弃'], ['proper noun', '专有名词']],
     ['set 1. v. 放置 2. n. 一套\nrun (1) 跑 (2) 经营', ['set', '1. v. 放置 2. n. 一套'], ['run', '(1) 跑 (2) 经营']],
     [
       'VIP VIP客户\nMP3 player MP3播放器\nUSB U盘\npH value pH值\nwatch TV看电视',
@@ -261,6 +250,21 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['actor', 'n.演员'],
       ['contact', '用email联系'],
     ],
+    [
+      'Monday 星期一，Tuesday 星期二；How are you? 你好吗？，one’s own 某人自己的',
+      ['Monday', '星期一'],
+      ['Tuesday', '星期二'],
+      ['How are you?', '你好吗'],
+      ["one's own", '某人自己的'],
+    ],
+    [
+      '1. get up 起床\t2. either … or … 要么……要么……\n3. book书 bag包 comic book漫画书',
+      ['get up', '起床'],
+      ['either ... or', '要么……要么……'],
+      ['book', '书'],
+      ['bag', '包'],
+      ['comic book', '漫画书'],
+    ],
     // Any sign separates, and stands before an entry.
     [
       'cow≈奶牛\ncat____猫\nache△ v. 疼痛\n🍎apple🍎苹果\n#acid 酸\ngo Dutch AA制',
@@ -278,6 +282,11 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['credit card', '信用卡'],
       ['so ... that', '如此……'],
     ],
+    [
+      'look up\n（在词典中）查阅；\n抬头看\ncalm adj. 平静的，\n镇定的',
+      ['look up', '（在词典中）查阅；抬头看'],
+      ['calm', 'adj. 平静的，镇定的'],
+    ],
     // Irregular verbs, but no other three words
     ['go went gone 去\ncut cut cut 切\nsee saw seen 看见', ['go', 'went gone 去'], ['cut', 'cut cut 切'], ['see', 'saw seen 看见']],
     ['by the way 顺便说一下\nside by side 并肩', ['by the way', '顺便说一下'], ['side by side', '并肩']],
@@ -290,29 +299,12 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ],
     ['play the piano 弹钢琴\nplay the pipa 弹琵琶', ['play the piano', '弹钢琴'], ['play the pipa', '弹琵琶']],
     ['give up 放弃\nprep 准备', ['give up', '放弃'], ['prep', '准备']],
-    // A part of speech that is written out, and the words for them
-    [
-      'apple\n苹果\nnoun\n名词\nverb\n[vɜːb]\nn. 动词\nabandon\nverb\n放弃\nnoun\n放任',
-      ['apple', '苹果'],
-      ['noun', '名词'],
-      ['verb', 'n. 动词'],
-      ['abandon', 'v. 放弃；n. 放任'],
-    ],
     ['去\ngo\n动词\nverb\n艺术\nart', ['go', '去'], ['verb', '动词'], ['art', '艺术']],
     // An AI chat's answer
     [
       '1. **Abundant** /əˈbʌndənt/\n   - 词性：形容词\n   - **释义：** 丰富的\n2. **Adhere**\n   - 词性：动词 (v.)\n   - 中文意思：坚持',
-      ['Abundant', 'adj. 丰富的'],
-      ['Adhere', 'v. 坚持'],
-    ],
-    // The part of speech first
-    [
-      'n.\tgravity\t重力\nn.\torbit\t轨道\n(v.) attract 吸引\nvt. & vi. change 改变\na.m. 上午',
-      ['gravity', 'n. 重力'],
-      ['orbit', 'n. 轨道'],
-      ['attract', 'v. 吸引'],
-      ['change', 'vt. & vi. 改变'],
-      ['a.m.', '上午'],
+      ['Abundant', '形容词 丰富的'],
+      ['Adhere', '动词 (v.) 坚持'],
     ],
     // The Chinese first, in every form
     [
@@ -337,13 +329,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['debate', 'n. 辩论'],
       ['adopt', 'vt. 采用'],
     ],
-    [
-      '绿色发展 green development\nGDP增速 GDP growth\n小康社会 a prosperous society',
-      ['green development', '绿色发展'],
-      ['GDP growth', 'GDP增速'],
-      ['a prosperous society', '小康社会'],
-    ],
-    ['apple\tpear\n苹果\t梨\npeach\tplum\n桃\t李子', ['apple', '苹果'], ['pear', '梨'], ['peach', '桃'], ['plum', '李子']],
+    ['绿色发展 green development\n小康社会 a prosperous society', ['green development', '绿色发展'], ['a prosperous society', '小康社会']],
     ['去\tgo\twent\tgone\n看见\tsee\tsaw\tseen', ['go', '去 went gone'], ['see', '看见 saw seen']],
     ['环境\tenvironment\t重点\n能力\tability\tShe can.\t她能', ['environment', '环境 重点'], ['ability', '能力 She can. 她能']],
     ['碳中和（carbon neutrality）\n扶贫（poverty alleviation）', ['carbon neutrality', '碳中和'], ['poverty alleviation', '扶贫']],
@@ -391,6 +377,19 @@ test('where a meaning is missing in a column of its own, none is given to a word
   expect([items.map(({ inputText }) => inputText), errors.length]).toEqual([['able', 'art'], 7])
 })
 
+test('examples below their words are told, and are no entries', () => {
+  const text = 'abandon v. 放弃\nThey abandoned the ship. 他们弃船了。\nn. 放任\ngive sb. a hand 帮忙\n- Give me a hand.\n- 帮帮我。'
+  const { items, errors } = parsePastedVocabularyPairs(`${text}\nYou gave him a hand. 你帮了他。\ncalm 平静的`)
+  expect(items.map(({ sourceOrder, inputText }) => [sourceOrder, inputText])).toEqual([
+    [1, 'abandon'],
+    [2, 'give sb. a hand'],
+    [3, 'calm'],
+  ])
+  expect(errors.map(({ lineNumber, message }) => [lineNumber, message])).toEqual([2, 5, 7].map(line => [line, '这是例句']))
+  // Here they are to be learned.
+  expect(rows('name 名字\nhello 你好\nWhat’s your name? 你叫什么？\nNice to meet you. 很高兴见到你。')).toHaveLength(4)
+})
+
 test('what is no entry is told with its line; an entry counts once', () => {
   const order = '请按“英文 中文释义”填写'
   const format = '英文词或词组格式不正确'
@@ -399,6 +398,10 @@ test('what is no entry is told with its line; an entry counts once', () => {
     ['1. 苹果 apple', order],
     ['apple', order],
     ['1st 第一', format],
+    ['n. gravity 重力', order],
+    ['gravityn.重力', order],
+    ['apple\tpear', order],
+    ['苹果\t梨', order],
     ['24 hours 二十四小时', format],
     ['-able 能……的', format],
     ['100% 百分之百', format],

@@ -1,3 +1,4 @@
+import { withoutWord } from '../../engine/asked-meaning.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
 import { isHeading, type Line, linesOf, together } from './list-lines.ts'
 import { chineseAt, goesOn, isBetween, isLabel, LONGEST_ENTRY, piecesOf, withoutSounds } from './list-pieces.ts'
@@ -46,26 +47,30 @@ export function halvesOf(entry: string): { english: string; meaning: string } | 
     .replace(/\s+/g, ' ')
     .replace(/^[\s:：,，;；–—-]+/, '')
     .replace(LABEL_COLUMN, '$1 ')
-  return { english: text.slice(0, at[english.length]).replace(/^\(([^()]*)\)$/, '$1'), meaning: unwrapped(meaning.trim()) }
+  return { english: text.slice(0, at[english.length]), meaning: unwrapped(meaning.trim()) }
 }
 
 // Several entries in a line
 
-/** “They left.”, but not “help sb.” or “at 5 a.m.” */
-const isSentence = (english: string) => /\.$/.test(english) && !/\b(?:sb|sth|etc|[A-Z]|[ap]\.m)\.$/.test(english)
+const isEntry = (text: string) => HEADWORD.test(normalizeVocabularyDisplay(halvesOf(text)?.english ?? '')) && !goesOn(text)
 
-function isEntry(text: string): boolean {
+/** “They left.”, but not “help sb.” or “at 5 a.m.” */
+const isStatement = (english: string) => /\.$/.test(english) && !/\b(?:sb|sth|etc|[A-Z]|[ap]\.m)\.$/.test(english)
+const isSentence = (english: string) => /[!?]$/.test(english) || isStatement(english)
+
+/** “went 去，go 的过去式”, “happy 快乐的 opp. sad 悲伤的” */
+const EXPLAINS = new RegExp(`^(?:[a-z.]+\\.\\s|[^${HAN}]*(?:的|过去式|过去分词|现在分词|复数|单数|比较级|最高级))`)
+/** Whether a text belongs to the word before it: as an example, as what is used together with it, or as a form of it. */
+function belongsTo(word: string, text: string): boolean {
   const english = halvesOf(text)?.english ?? ''
-  return HEADWORD.test(english) && english.split(/\s+/).length <= 5 && !isSentence(english) && !goesOn(text)
+  return withoutWord(english, word) !== english || (isStatement(english) && !isSentence(word)) || EXPLAINS.test(text)
 }
 
 /** What may stand between two entries in a message. */
-const BETWEEN = /^[\s，,、；;。/→↔≠—–-]*$/
-/** “went 去，go 的过去式”: still about the word before. */
-const EXPLAINS = /^(?:的|过去式|过去分词|现在分词|复数|单数|比较级|最高级)/
+const BETWEEN = /^[\s，,、；;。？！/→↔≠—–-]*$/
 
 /**
- * A line's entries: several when it has columns or is a list itself, each a short headword with its meaning. Otherwise the English behind a
+ * A line's entries: several when it has columns or is a list itself, each a headword with its meaning. Otherwise the English behind a
  * meaning belongs to that: it is an example, or what is used together with the word.
  */
 function entriesOf(line: string): string[] {
@@ -80,18 +85,16 @@ function entriesOf(line: string): string[] {
     const isColumn = isTable ? between.includes('\t') : length > 1 || /\s{2}/.test(between)
     return { end: at[last], between, start: at[index + length - 1], isColumn }
   })
-  const cut = (starts: typeof places) => [0, ...starts.map(({ start }) => start)].map((start, i) => line.slice(start, starts[i]?.end))
-
-  const columns = cut(places.filter(({ isColumn }) => isColumn))
-  if (columns.length > 1 && columns.every((column, i) => isEntry(column) || (i === 0 && goesOn(column)))) return columns
-  const isRow = places.every(({ between, start }) => BETWEEN.test(between) && /[a-z]/.test(line.charAt(start)))
+  const columns = places.filter(({ isColumn }) => isColumn)
   // “用email联系” is no entry, but three of that kind are a list.
-  if (isTable || !isRow || (places.length === 1 && !places[0].between)) return [line]
-  const [first, ...others] = cut(places)
-  const headword = halvesOf(first)?.english.toLowerCase()
-  const belongs = (entry: string) =>
-    ` ${entry} `.includes(` ${headword} `) || /^[a-z.]+\.\s/.test(entry) || EXPLAINS.test(halvesOf(entry)?.meaning ?? '')
-  return isEntry(first) && others.every(entry => isEntry(entry) && !belongs(entry)) ? [first, ...others] : [line]
+  const isRow = !isTable && places.every(({ between }) => BETWEEN.test(between) && (between || places.length > 1))
+  for (const starts of isRow ? [columns, places] : [columns]) {
+    const [first, ...others] = [0, ...starts.map(({ start }) => start)].map((start, i) => line.slice(start, starts[i]?.end))
+    const word = halvesOf(first)?.english ?? ''
+    if ((isEntry(first) || goesOn(first)) && others.every(isEntry) && !others.every(entry => belongsTo(word, entry)))
+      return [first, ...others]
+  }
+  return [line]
 }
 
 const LONGEST_ROW = 100_000
@@ -99,6 +102,8 @@ const LONGEST_ROW = 100_000
 // A list
 
 const ORDER = '请按“英文 中文释义”填写'
+/** A part of speech before its word, or grown together with it: “n. gravity 重力”, “gravityn. 重力”. */
+const NO_WORD = /^[a-z]*(?:[ntvi]|ad?[jv]?|prep|conj|num)\.(?:$|\s[a-z]{2})/
 const TOO_LONG = '词条或释义过长'
 
 /** An entry has another meaning, in the next line or further down. Tells when that is too much. */
@@ -110,9 +115,18 @@ export function addMeaning(meaning: string, entry: VocabularyImportItem): string
   return ''
 }
 
-/** Whether a line is the rest of a meaning that had no room in the one before. */
-const isRest = (line: Line, before: Line) =>
-  CHINESE.test(line.text.charAt(0)) && (/[，,、（(]$/.test(before.text) || (line.hasPage && !before.hasPage))
+/** “放弃”, “（使）平静” */
+const isMeaning = (text: string) => chineseAt(text) >= 0 && !/[A-Za-z]/.test(text.slice(0, chineseAt(text)))
+
+/** Whether a meaning is the rest of one that had no room in the line before. */
+const isRest = (line: Line, before: Line) => /[，,、；;（(]$/.test(before.text) || (line.hasPage && !before.hasPage)
+
+/** Whether most words have an example below them. */
+function hasExamples(items: readonly VocabularyImportItem[]): boolean {
+  const sentences = items.map(({ inputText }) => isSentence(inputText))
+  const words = sentences.filter(is => !is).length
+  return 2 * sentences.filter((is, i) => is && sentences[i - 1] === false).length > words
+}
 
 /** Reads pasted lines, each an English headword with its Chinese meaning, which may go on in the next lines or begin there. */
 export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: { maxItems?: number } = {}) {
@@ -135,7 +149,7 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
   function read(entry: string, lineNumber: number): string {
     if (goesOn(entry)) return above ? addMeaning(entry.replace(/\s+/g, ' ').trim(), above) : ORDER
     const halves = halvesOf(entry)
-    if (!halves) return ORDER
+    if (!halves || NO_WORD.test(halves.english)) return ORDER
     const inputText = normalizeVocabularyDisplay(halves.english)
     if (!HEADWORD.test(inputText)) return '英文词或词组格式不正确'
     if (inputText.length > MAX_HEADWORD || halves.meaning.length > MAX_MEANING) return TOO_LONG
@@ -177,25 +191,28 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
       if (first) refuse(ORDER, first)
       refuse(ORDER, line)
     } else if (whole && isBetween(text)) headword = whole
-    else if (whole && (goesOn(text) || chineseAt(text) === 0)) take(whole)
+    else if (whole && (goesOn(text) || isMeaning(text))) take(whole)
     else {
       if (first) refuse(ORDER, first)
       if (isHeading(text)) refuse(ORDER, line)
-      else if (/^[A-Za-z]/.test(text) && !CHINESE.test(withoutSounds(text))) headword = line
-      else if (above && isRest(line, lines[i - 1])) goOn(above, line)
+      else if (/^[A-Za-z][^\t]*$/.test(withoutSounds(text)) && !CHINESE.test(withoutSounds(text))) headword = line
+      else if (above && isMeaning(text) && isRest(line, lines[i - 1])) goOn(above, line)
       else take(line)
     }
   }
   if (headword) refuse(ORDER, headword)
   if (isTooMuch()) errors.push({ lineNumber: 0, message: `一次最多导入 ${maxItems} 个词条`, source: '' })
-  return { items: items.slice(0, maxItems), errors, duplicateCount, sourceLineCount: count }
+  const examples = new Set(hasExamples(items) ? items.filter(({ inputText }) => isSentence(inputText)) : [])
+  for (const item of examples) errors.push({ lineNumber: item.lineNumber, message: '这是例句', source: vocabularyText([item]) })
+  const entries = items.filter(item => !examples.has(item)).slice(0, maxItems)
+  return { items: entries.map((item, i) => ({ ...item, sourceOrder: i + 1 })), errors, duplicateCount, sourceLineCount: count }
 }
 
 export type WordList = ReturnType<typeof parsePastedVocabularyPairs>
 
 /** A short English text with a meaning behind it, and no sentence: “The climate (气候) is changing.” explains one of its words. */
 const isWord = ({ inputText, meaningZh }: VocabularyImportItem) =>
-  inputText.split(' ').length <= 5 && !isSentence(inputText) && !/[!?]$/.test(inputText) && !LINE.test(inputText) && !GLOSS.test(meaningZh)
+  inputText.split(' ').length <= 5 && !isSentence(inputText) && !LINE.test(inputText) && !GLOSS.test(meaningZh)
 /** Songs and subtitles have no full stops: “I was wondering”. */
 const LINE = /^[A-Z]\S*(?: [a-z]\S*){2}/
 const GLOSS = new RegExp(`[${HAN}][)）]\\s*[a-z]`)
