@@ -50,18 +50,21 @@ function ownEntry(name: string): NamedItem | null {
   return item ? { content_type: 'unmatched', target_key: item.contentId, display_text: item.word, meaning_zh: item.meaning ?? '' } : null
 }
 
-/** The item that the model speaks of. Without a type it may be a word, a phrase or an own entry. A word that no book has is taken as it is written. */
+/**
+ * The item that the model speaks of, whatever it calls it: many take a phrase for a word, and a word of the learner's own for either. What no book
+ * has is taken as it is written.
+ */
 export async function namedItem(context: ToolContext, type: ContentType | undefined, name: string): Promise<NamedItem> {
   const written = name.normalize('NFKC').trim().replace(/\s+/g, ' ')
-  const bare = { content_type: type ?? 'word', target_key: written, display_text: type === 'unmatched' ? '' : written, meaning_zh: '' }
-  if (type === 'unmatched') return bare
+  const own = ownEntry(written)
+  if (type === 'unmatched') return own ?? { content_type: type, target_key: written, display_text: '', meaning_zh: '' }
   const found = await run(context, async () => {
-    if (type) return official(type, written)
-    return (await official('word', written)) ?? (await official('phrase', written)) ?? ownEntry(written)
+    const [first, second] = type === 'phrase' ? (['phrase', 'word'] as const) : (['word', 'phrase'] as const)
+    return (await official(first, written)) ?? (await official(second, written)) ?? own
   })
   if (found) return found
-  if (type === 'phrase' || isUuid(written)) throw new AppError('没有找到笔记对应的真实词条', { code: 'CONTENT_NOT_FOUND' })
-  return { ...bare, target_key: normalize(written) }
+  if (isUuid(written) || KEY.test(written)) throw new AppError('没有找到笔记对应的真实词条', { code: 'CONTENT_NOT_FOUND' })
+  return { content_type: 'word', target_key: normalize(written), display_text: written, meaning_zh: '' }
 }
 
 /** How the model names an item: by its text, or with whatever a reading tool has told of it. */
