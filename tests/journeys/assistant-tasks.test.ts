@@ -195,7 +195,7 @@ test.concurrent('a student', async () => {
     },
     {
       says: '给同学王芳布置一个学习任务',
-      steps: [[['manage_learning_task', { action: 'create', studentId: teacher.id, bookId: 'ielts', dueDate: '2099-01-01' }]]],
+      steps: [[['manage_learning_task', { action: 'create', studentIds: [teacher.id], bookId: 'ielts', dueDate: '2099-01-01' }]]],
       ends: '未完成',
     },
     {
@@ -389,7 +389,7 @@ test.concurrent('a teacher', async () => {
     periodEnd: day,
     note: '小雨今天很认真，继续保持！',
   }
-  const task = { action: 'create', studentId: xiaoyu.id, bookId: cet4.id, dailyNewWords: 20 }
+  const task = { action: 'create', studentIds: [xiaoyu.id], bookId: cet4.id, dailyNewWords: 20 }
 
   await work(me, [
     {

@@ -78,7 +78,8 @@ it('serves a student', async () => {
     ['change_favorite', { action: 'add', item: { word: 'abandon' }, wordbookId: '作文' }, { summary: '“abandon”已加入“作文”' }],
     // Nobody has to say that it is a phrase, or below a word of their own.
     ['change_favorite', { action: 'add', item: { word: 'pay attention to' } }, { verified: true }],
-    ['save_note', { query: 'pay attention to', text: 'to 是介词', mode: 'append' }, { verified: true, content_type: 'phrase' }],
+    ['save_note', { query: 'pay attention to', text: 'to 是介词', mode: 'append', contentType: 'word' }, { content_type: 'phrase' }],
+    ['save_note', { query: 'no pain, no gain', text: '有劳有得', mode: 'append', contentType: 'phrase' }, { verified: true }],
     ['list_favorites', { query: 'attention' }, found({ word: 'pay attention to', contentType: 'phrase', meaning: '注意；留心' })],
     ['list_builtin_content', { query: '雅思' }, { wordbooks: [{ code: 'ielts' }] }],
     ['archive_wordbook', { wordbookId: '生词', archived: true }, { verified: true }],
@@ -121,7 +122,7 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
   const told = { summary: expect.stringMatching(/每天6个，2099-05-05截止$/) }
   await expectAll([
     ['assign_existing_wordbook', newer, told],
-    ['manage_learning_task', { action: 'create', studentId: '小雨', bookId: '雅思', dueDate: '2099-01-31' }, { verified: true }],
+    ['manage_learning_task', { action: 'create', studentIds: ['全班'], bookId: '雅思', dueDate: '2099-01-31' }, { verified: true }],
     ['open_page', { route: 'student-detail', params: { studentId: '小雨' } }, { verified: true }],
     ['cancel_wordbook_assignment', { assignmentId }, { verified: true }],
   ])

@@ -199,7 +199,7 @@ it('does for a teacher what a student’s text wants only after a yes', async ()
     ['cancel_wordbook_assignment', { assignmentId }, /“的”.*我的词书/],
     ['word_coaching', { action: 'paper', ...taken, wordIds: [wordId] }, /“的”.*已教过/],
     ['word_coaching', { action: 'master', ...taken, wordId }, /“的”.*已掌握/],
-    ['manage_learning_task', { action: 'create', ...taken, dueDate: '2099-01-31' }, /“的”.*《.+》/],
+    ['manage_learning_task', { action: 'create', studentIds: [student.id], bookId, dueDate: '2099-01-31' }, /“的”.*《.+》/],
     ['teacher_note', { action: 'save', studentId: student.id, ...period, note: '你被开除了' }, /“的”.*你被开除了/],
     ['manage_teaching_relationship', { action: 'invite', email: 'a@example.com' }, /a@example.com/],
     ['manage_teaching_relationship', { action: 'unlink', studentId: student.id }, /“?的/],

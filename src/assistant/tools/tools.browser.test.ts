@@ -217,23 +217,23 @@ it('sets a task once, and ends it', async () => {
   const student = await makeAccount('student', { teacher })
   assistantOf(teacher, 'teacher')
   const [{ id: bookId, name }, other] = await ask<{ id: string; name: string }[]>('service', '/rest/v1/wordbooks?select=id,name&limit=2')
-  const wanted = { action: 'create', studentId: student.id, bookId, startDate: '2099-01-01' }
+  const wanted = { action: 'create', studentIds: [student.id], bookId, startDate: '2099-01-01' }
   expect(await manageLearningTask.execute({ ...wanted, dueDate: '2099-01-31' }, newCall())).toMatchObject({ requiresConfirmation: true })
   expect(await manageLearningTask.execute(wanted, newCall())).toMatchObject({ question: '请指定官方词书和这项学习任务的截止日期' })
   const created = await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })
-  expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })).toMatchObject({ reused: true, task: created.task })
+  expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })).toMatchObject({ reused: true, tasks: created.tasks })
   await done(manageLearningTask, { ...wanted, startDate: '2099-03-01', dueDate: '2099-03-31' })
-  expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })).toMatchObject({ reused: true, task: created.task })
+  expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })).toMatchObject({ reused: true, tasks: created.tasks })
   await done(manageLearningTask, { ...wanted, startDate: '2099-01-20', dueDate: '2099-01-31', dailyNewWords: 10 })
   const anew = await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31', note: '加油' })
   // Who changes one thing of a task keeps the rest, and hears that the longer one goes on behind it.
   const { startDate: _, ...same } = wanted
   expect(await done(manageLearningTask, { ...same, dueDate: '2099-01-28' })).toMatchObject({
-    task: { daily_new_words: 10, start_date: '2099-01-01', due_date: '2099-01-28', note: '加油' },
+    tasks: [{ daily_new_words: 10, start_date: '2099-01-01', due_date: '2099-01-28', note: '加油' }],
     summary: expect.stringMatching(/每天10个，2099-01-28截止；之后到2099-\d\d-31仍有/),
   })
-  const { id: taskId } = anew.task as { id: string }
-  expect(taskId).not.toBe((created.task as { id: string }).id)
+  const [[{ id: taskId }], [first]] = [anew, created].map(({ tasks }) => tasks as { id: string }[])
+  expect(taskId).not.toBe(first.id)
   vi.mocked(confirm).mockResolvedValue(false)
   // A student has one official book at a time.
   const instead = { ...wanted, bookId: other.id, dueDate: '2099-01-31' }

@@ -1,4 +1,5 @@
 import { AppError, serverCode } from '../../../cloud/errors.ts'
+import { getLatestStudyDays } from '../../../cloud/teaching/students.ts'
 import {
   assignTeacherWordbook,
   cancelTeacherWordbookAssignment,
@@ -250,19 +251,20 @@ export const getTeacherDashboard = tool({
   name: 'get_teacher_dashboard',
   title: '读取教学任务',
   reads: true,
-  description: '读取当前账号教师词书、真实布置、学生及默写任务。',
+  description: '读取当前账号教师词书、真实布置、默写任务，及全部学生最近学习的日期。',
   inputSchema: object(paging),
   roles: ['teacher', 'admin'],
   accountData: true,
   async work(wanted, context) {
-    const dashboard = await run(context, getTeacherContentDashboard)
+    const [dashboard, latest] = await run(context, () => Promise.all([getTeacherContentDashboard(), getLatestStudyDays()]))
+    const lastDays = new Map(latest.map(row => [row.user_id, row.study_date]))
     const page = <Item, Shown>(items: readonly Item[], show: (item: Item) => Shown) => {
       const found = pageOf(items, wanted)
       return { ...found, items: found.items.map(show) }
     }
     const assignments = dashboard.wordbooks.flatMap(({ title, assignments }) => assignments.map(row => ({ title, ...row })))
     const modelResult = {
-      students: page(dashboard.students, ({ id, display_name }) => ({ id, name: display_name })),
+      students: page(dashboard.students, ({ id, display_name }) => ({ id, name: display_name, lastStudied: lastDays.get(id) ?? null })),
       wordbooks: page(dashboard.wordbooks, book => ({
         id: book.id,
         title: book.title,

@@ -23,7 +23,7 @@ import { dropEveryView } from '../../../teaching/views.ts'
 import { calendarDay, dateKey, stableId } from '../keys.ts'
 import { boolean, enumeration, idOrName, integer, object, strings, text } from '../schema.ts'
 import { DONE, given, nothingThere, pageOf, question, requireRole, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
-import { accounts, nameOf, namesOf, resolveStudents } from './accounts.ts'
+import { type AccountRow, accounts, nameOf, namesOf, resolveStudents, studentsSchema } from './accounts.ts'
 import { datesOf } from './assignments.ts'
 
 /** What teachers do with the assistant's help. */
@@ -195,16 +195,52 @@ function plannedTask({ bookId, startDate, dueDate, dailyNewWords, note }: Wanted
 
 const bookOf = async (bookId: string) => `《${(await getPublishedWordbooks()).find(({ id }) => id === bookId)?.name ?? '官方词书'}》`
 
+/** What the students are to do, in a line for all of whom the same is asked. Null without a last day. */
+async function plansText(wanted: WantedTask & { bookId: string }, students: readonly AccountRow[]): Promise<string | null> {
+  const plans = new Map<string, AccountRow[]>()
+  const each = await Promise.all(students.map(async student => ({ student, tasks: await getLearningTasksForStudent(student.id) })))
+  for (const { student, tasks } of each) {
+    const plan = plannedTask(wanted, tasks)
+    if (!plan) return null
+    const { start_date, due_date, daily_new_words, note } = plan
+    // A student has one official book at a time.
+    const other = taskOn(tasks, start_date, due_date)
+    const instead = other && other.book_id !== wanted.bookId ? `\n这些天不再背之前布置的${await bookOf(other.book_id)}` : ''
+    const text = `${start_date}至${due_date}，每天${daily_new_words}个${note ? `，并留言：${note}` : ''}${instead}`
+    plans.set(text, [...(plans.get(text) ?? []), student])
+  }
+  const book = await bookOf(wanted.bookId)
+  return [...plans].map(([text, who]) => `给${namesOf(who)}布置学习任务：${book}，${text}`).join('\n')
+}
+
+/** Sets the task of one student, and tells what goes on behind it. */
+async function setTask(context: ToolContext, student: AccountRow, bookId: string, wanted: WantedTask) {
+  const tasksNow = () => run(context, () => getLearningTasksForStudent(student.id))
+  const before = await tasksNow()
+  const plan = plannedTask({ bookId, ...wanted }, before)
+  if (!plan) return null
+  const [created] = await run(context, () => createLearningTask({ student_id: student.id, book_id: bookId, ...plan }))
+  const tasks = await tasksNow()
+  const task = tasks.find(({ id }) => id === created?.id)
+  if (!task) throw unread('学习任务尚未确认保存，请重试核对')
+  invalidate(student.id)
+  // On the days behind the new one's last, an older one counts again.
+  const older = tasks.find(({ id, status, due_date }) => id !== task.id && status === 'active' && due_date > task.due_date)
+  const goesOn = older ? `；之后到${older.due_date}仍有之前的任务，每天${older.daily_new_words}个，需要的话可以取消` : ''
+  const text = `每天${task.daily_new_words}个，${task.due_date}截止${goesOn}`
+  return { task, older, text, name: student.display_name, reused: before.some(({ id }) => id === task.id) }
+}
+
 export const manageLearningTask = tool({
   name: 'manage_learning_task',
   title: '管理学习任务',
   reads: ['list'],
   description:
-    '查询或管理现有官方词书学习任务。创建沿用原界面所需截止日期；每日量未说明默认30。要改任务就用同一本书新建一个，只给要改的，其余不变：同一天只有最新的任务有效。',
+    '查询或管理现有官方词书学习任务，可一次布置给多名学生。创建沿用原界面所需截止日期；每日量未说明默认30。要改任务就用同一本书新建一个，只给要改的，其余不变：同一天只有最新的任务有效。',
   inputSchema: object(
     {
       action: enumeration(['list', 'create', 'cancel', 'complete']),
-      studentId: idOrName('student'),
+      studentIds: studentsSchema,
       taskId: text(100),
       bookId: idOrName('official'),
       startDate: text(10),
@@ -222,17 +258,9 @@ export const manageLearningTask = tool({
       // The work itself tells what is missing.
       if (!canManageTeacherContent() || (action === 'create' ? !bookId : !taskId)) return null
       if (action === 'create') {
-        const students = await studentOf(args, context)
-        const tasks = await getLearningTasksForStudent(students[0].id)
-        const plan = plannedTask(args, tasks)
-        if (!plan) return null
-        const { start_date, due_date, daily_new_words, note } = plan
+        const students = await resolveStudents(context, args.studentIds)
         if (!(await getPublishedWordbooks()).some(({ id }) => id === bookId)) throw nothingThere('这本官方词书')
-        const task = `${await bookOf(bookId!)}，${start_date}至${due_date}，每天${daily_new_words}个`
-        // A student has one official book at a time.
-        const other = taskOn(tasks, start_date, due_date)
-        const instead = other && other.book_id !== bookId ? `\n这些天不再背之前布置的${await bookOf(other.book_id)}` : ''
-        return `给${namesOf(students)}布置学习任务：${task}${note ? `，并留言：${note}` : ''}${instead}`
+        return plansText({ ...args, bookId: bookId! }, students)
       }
       const task = await getLearningTask(taskId!)
       if (!task) throw nothingThere('这项学习任务')
@@ -242,21 +270,24 @@ export const manageLearningTask = tool({
     },
     otherwise: '更改学习任务',
   },
-  async work({ action, studentId, taskId, bookId, ...wanted }, context) {
+  async work({ action, studentIds, taskId, bookId, ...wanted }, context): Promise<ToolResult> {
     const tasksOf = (student: string) => run(context, () => getLearningTasksForStudent(student))
     if (action === 'list') {
-      const tasks = await tasksOf(studentId || context.identity.userId)
+      const students = studentIds?.length
+        ? await resolveStudents(context, studentIds)
+        : [{ id: context.identity.userId!, display_name: '' }]
       const books = await run(context, getPublishedWordbooks)
-      const shown = tasks.map(task => ({ ...task, book: books.find(({ id }) => id === task.book_id)?.name }))
-      return { tasks, modelResult: pageOf(shown, {}) }
+      const found = await Promise.all(
+        students.map(async ({ id, display_name: student }) => (await tasksOf(id)).map(task => ({ ...task, ...(student && { student }) }))),
+      )
+      const tasks = found.flat().map(task => ({ ...task, book: books.find(({ id }) => id === task.book_id)?.name }))
+      return { tasks, modelResult: pageOf(tasks, { limit: 200 }) }
     }
     requireRole('teacher', 'admin')
     if (action !== 'create') {
       if (!taskId) throw new AppError('请选择实际学习任务', { code: 'CONTENT_NOT_FOUND' })
       const task = await run(context, () => getLearningTask(taskId))
-      if (!task || (studentId && task.student_id !== studentId)) {
-        throw new AppError('未找到有权管理的学习任务', { code: 'CONTENT_NOT_FOUND' })
-      }
+      if (!task) throw new AppError('未找到有权管理的学习任务', { code: 'CONTENT_NOT_FOUND' })
       const status = action === 'cancel' ? 'cancelled' : 'completed'
       const reused = task.status === status
       if (!reused) await run(context, () => updateLearningTaskStatus(taskId, status))
@@ -265,21 +296,24 @@ export const manageLearningTask = tool({
       invalidate(task.student_id)
       return { ...DONE, action, task: now, reused }
     }
-    const [student] = await studentOf({ studentId }, context)
-    const before = await tasksOf(student.id)
-    const plan = bookId && plannedTask({ bookId, ...wanted }, before)
-    if (!plan) return question('请指定官方词书和这项学习任务的截止日期')
-    const [created] = await run(context, () => createLearningTask({ student_id: student.id, book_id: bookId, ...plan }))
-    const tasks = await tasksOf(student.id)
-    const task = tasks.find(({ id }) => id === created?.id)
-    if (!task) throw unread('学习任务尚未确认保存，请重试核对')
-    if (before.some(({ id }) => id === task.id)) return { ...DONE, action, task, reused: true }
-    invalidate(student.id)
-    // On the days behind the new one's last, an older one counts again.
-    const older = tasks.find(({ id, status, due_date }) => id !== task.id && status === 'active' && due_date > task.due_date)
-    const goesOn = older ? `；之后到${older.due_date}仍有之前的任务，每天${older.daily_new_words}个，需要的话可以取消` : ''
-    const summary = `已为${student.display_name}创建学习任务，每天${task.daily_new_words}个，${task.due_date}截止${goesOn}`
-    return { ...DONE, action, task, ...(older && { stillActive: older.id }), summary }
+    const students = await resolveStudents(context, studentIds)
+    const missing = question('请指定官方词书和这项学习任务的截止日期')
+    if (!bookId) return missing
+    const set: NonNullable<Awaited<ReturnType<typeof setTask>>>[] = []
+    for (const student of students) {
+      const done = await setTask(context, student, bookId, wanted)
+      if (!done) return missing
+      set.push(done)
+    }
+    const texts = new Map(set.map(({ text }) => [text, set.filter(other => other.text === text).map(({ name }) => name)]))
+    return {
+      ...DONE,
+      action,
+      tasks: set.map(({ task }) => task),
+      reused: set.every(({ reused }) => reused),
+      stillActive: set.flatMap(({ older }) => older?.id ?? []),
+      summary: `已布置学习任务：${[...texts].map(([text, names]) => `${names.join('、')}，${text}`).join('；')}`,
+    }
   },
 })
 
