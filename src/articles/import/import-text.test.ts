@@ -230,6 +230,12 @@ test('a wide heading or a picture beside the text makes no paragraphs', () => {
   expect(paragraphsOf(page)).toEqual([page[0].text, [...beside, ...below].join(' ')])
 })
 
+test('the text behind a scanned page has lines of all heights', () => {
+  const lines = ['We waited all that long afternoon for', 'her. In the evening it began to rain and', 'we went home without a word.']
+  const page = lines.map((text, i) => ({ ...pdfLine(text, i), height: [12, 9.5, 11][i] }))
+  expect(paragraphsOf(page)).toEqual([lines.join(' ')])
+})
+
 test('a big first letter belongs to its word', () => {
   const page = (letter: string, text: string) => [
     { ...pdfLine(letter, 3, 25), height: 44 },

@@ -151,10 +151,18 @@ function withNotes(column: readonly Line[], usual: number): readonly Line[] {
   return last < 0 || notes.length === 0 ? column : [...column.slice(0, last), { ...column[last], notes }]
 }
 
+const middle = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0
+
+/** The text behind a scanned page has another height in each line, which says nothing. */
+function withEvenHeights(pages: readonly (readonly Line[])[], usual: number): readonly (readonly Line[])[] {
+  const changes = pages.flatMap(page => page.slice(1).map(({ height }, i) => Math.abs(height - page[i].height)))
+  if (middle(changes) < usual * 0.02) return pages
+  return pages.map(page => page.map(line => (Math.abs(line.height - usual) < usual * 0.4 ? { ...line, height: usual } : line)))
+}
+
 /** The text of a PDF as it was written, with a blank line between paragraphs: those that a page break cuts in two are whole again. */
 export function pagesText(pages: readonly Line[][]): string {
-  const heights = pages.flatMap(page => page.map(({ height }) => height)).toSorted((a, b) => a - b)
-  const usual = heights[heights.length >> 1]
-  const columns = withoutFurniture(pages.map(withInitials), usual).flatMap(columnsOf)
+  const usual = middle(pages.flatMap(page => page.map(({ height }) => height)))
+  const columns = withoutFurniture(withEvenHeights(pages, usual).map(withInitials), usual).flatMap(columnsOf)
   return paragraphsOf(columns.map(column => withNotes(column, usual))).join('\n\n')
 }
