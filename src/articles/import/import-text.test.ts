@@ -275,7 +275,11 @@ test('the name and the number above a page are no heading, also where no sentenc
     ['We waited all that long afternoon for', 'the ferry. Nobody came.'],
     ['The captain slept. We looked at the sea.', 'In the evening we ate the bread that the'],
     ['old man had left us.', 'It was good.'],
-  ].map((text, page) => [pdfLine(`The Long Road ${page + 7}`, -3), ...text.map((line, i) => pdfLine(line, i))])
+  ].map((text, page) => {
+    // As a scanner leaves them, they lie a little higher or lower.
+    const lines = [pdfLine(`The Long Road ${page + 7}`, -3), ...text.map((line, i) => pdfLine(line, i))]
+    return lines.map(line => ({ ...line, y: line.y + 3 * page }))
+  })
   expect(pagesText(pages)).not.toContain('Road')
 })
 

@@ -73,30 +73,33 @@ function withoutFurniture(pages: readonly (readonly Line[])[], usual: number): L
     const distances = page.map(({ y }) => (y - line.y) / line.height).filter(distance => Math.abs(distance) > 0.5)
     return distances.every(distance => distance > 1.8) || distances.every(distance => distance < -1.8)
   }
-  const placeOf = ({ text, y }: Line) => `${Math.round(y)} ${text.replace(/\d+/g, '')}`
   const edges = new Set(pages.flatMap(page => page.filter(line => isApart(line, page))))
   const apart = new Set([...edges].filter(({ text }) => !/[.!?。！？]["'”’」』）)]*$/.test(text)))
-  const places = Array.from(apart, placeOf).sort()
-  const repeated = new Set(places.filter((place, i) => place === places[i + 1]))
-  const isRepeated = (line: Line) => apart.has(line) && repeated.has(placeOf(line))
-  const columns = pages.map(page => columnsOf(page.filter(line => !isSmall(line, usual) && !isRepeated(line))))
+  /** Pages that were scanned lie a little higher or lower. */
+  const isLevel = (one: Line, other: Line) => Math.abs(one.y - other.y) < one.height
+  const wordsOf = ({ text }: Line) => text.replace(/\d+/g, '')
+  const places = [...apart].sort((one, other) => wordsOf(one).localeCompare(wordsOf(other)) || one.y - other.y)
+  const isNext = (one: Line, other?: Line) => other !== undefined && wordsOf(one) === wordsOf(other) && isLevel(one, other)
+  const repeated = new Set(places.filter((line, i) => isNext(line, places[i - 1]) || isNext(line, places[i + 1])))
+  const columns = pages.map(page => columnsOf(page.filter(line => !isSmall(line, usual) && !repeated.has(line))))
   /** No heading stands within a sentence. */
-  const isWithin = pages.map(([first], number) => Boolean(first && isRepeated(first) && goesOn(columns[number - 1] ?? [], columns[number])))
-  const heightOf = ({ y }: Line) => Math.round(y)
-  /** At these heights pages tell their chapter and their number. */
-  const heads = new Set(pages.flatMap(([first], number) => (isWithin[number] ? heightOf(first) : [])))
+  const isWithin = pages.map(([first], number) =>
+    Boolean(first && repeated.has(first) && goesOn(columns[number - 1] ?? [], columns[number])),
+  )
+  /** Where they stand, pages tell their chapter and their number. */
+  const heads = pages.flatMap(([first], number) => (isWithin[number] ? first : []))
   const seen = new Set<string>()
   const texts = pages.map((page, number) =>
     page.filter((line, at) => {
       const { text } = line
       // “12 The Long Road”
       const title = text.replace(/^\d+\s+/, '')
-      const isHead = isWithin[number] || (heads.has(heightOf(line)) && /\d/.test(text))
+      const isHead = isWithin[number] || (at === 0 && /\d/.test(text) && heads.some(head => isLevel(head, line)))
       // Some novels have only a big number above each chapter.
       const isTitle = /\p{L}/u.test(text) ? !isSmall(line, usual) && !seen.has(title) : line.height > usual * 1.2
       const isHeading = at === 0 && !isHead && isTitle
       seen.add(title)
-      return !apart.has(line) || isHeading || !(isRepeated(line) || (isSmall(line, usual) && PRINTED.test(text)))
+      return !apart.has(line) || isHeading || !(repeated.has(line) || (isSmall(line, usual) && PRINTED.test(text)))
     }),
   )
   const headers = chapterHeaders(texts, edges)
