@@ -136,6 +136,15 @@ test('an entry that meant nothing official is linked when content has it, one wh
       select owner_id, id, now(), 'learning', 3 from user_vocabulary_entries where owner_id = '${classmate}';
     insert into user_unmatched_marks (user_id, user_entry_id, is_mastered_override, updated_at)
       select owner_id, id, true, now() from user_vocabulary_entries where owner_id = '${classmate}'`)
+  // An answer as long as there can be one keeps no content out.
+  const answer = `insert into user_unmatched_learning_events (event_id, user_id, user_entry_id, mode, session_id, direction, first_attempt_correct, created_at)
+    select $1, owner_id, id, 'new', repeat('x', 990), repeat('x', $2), true, now() from user_vocabulary_entries where input_text = 'newcomer'`
+  for (let length = 990, stored = false; !stored; length -= 10) {
+    stored = await base.db.query(answer, [`long ${length}`, length]).then(
+      () => true,
+      () => false,
+    )
+  }
   await base.db.exec(`
     insert into phrases (id, phrase_key, display, normalized, meaning_zh) values ('${id(2)}', 'phr_0123456789abcdee', 'newcomer', 'newcomer', '新来的人');
     insert into content_versions values ('phrases_v6', '2')`)
@@ -151,7 +160,9 @@ test('an entry that meant nothing official is linked when content has it, one wh
   await base.as(classmate, `update user_unmatched_marks set is_mastered_override = false, updated_at = now() + interval '1 second'`)
   expect(await own('user_phrase_marks')).toMatchObject([{ phrase_id: id(2), is_mastered_override: false }])
   expect([await own('user_word_progress'), await own('user_word_marks')]).toEqual([[], []])
-  await base.db.exec('delete from user_unmatched_word_progress')
+  await base.db.exec(
+    'delete from user_unmatched_word_progress; delete from user_unmatched_learning_events; delete from phrase_learning_events',
+  )
 })
 
 test.each(ENTRY_LINKS)('what an entry counts for: one %s', async (_, links, contentType, contentId) => {

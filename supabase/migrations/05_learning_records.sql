@@ -696,7 +696,10 @@ do $$
 declare
   name text;
 begin
-  foreach name in array array['learning_events', 'phrase_learning_events', 'user_unmatched_learning_events', 'study_events'] loop
+  foreach name in array array['learning_events', 'phrase_learning_events', 'study_events'] loop
     execute format('alter table public.%1$I add check (pg_column_size(%1$I) <= 2000)', name);
   end loop;
 end $$;
+-- Those of own entries move to the tables above, with everybody's at once, and get longer by where they have gone: one that had no room there
+-- would keep new content out.
+alter table public.user_unmatched_learning_events add check (pg_column_size(row(event_id, session_id, mode, direction, error_type)) <= 1500);
