@@ -91,6 +91,16 @@ test('one tap asks for the word, two for its sentence, a long press for the para
   expect(state.route).toBe('article-library')
 })
 
+test('a sentence whose translation nobody can tell apart has that of its paragraph', async () => {
+  await save('ann', { id: 'wind', title: 'The Wind', content: 'It blew. Nobody minded.', translation: '起风了，可是谁也不在意。' })
+  await load(true)
+  openArticle('wind')
+  await vi.waitFor(() => expect(word('blew')).toBeTruthy())
+  tap('It')
+  tap('blew')
+  expect(sheet()).toMatch(/It blew. 暂无对应句子译文，整段译文是： 起风了，可是谁也不在意。 AI翻译（2词）$/)
+})
+
 test('Escape puts the reading size away', () => {
   const panel = () => content().querySelector<HTMLElement>('[data-reader-font-panel]')!
   content().querySelector<HTMLElement>('[data-reader-font-toggle]')!.click()

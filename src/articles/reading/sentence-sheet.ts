@@ -91,13 +91,19 @@ function draw() {
 }
 
 function missingMarkup(row: SentenceRow, scope: Scope, isEnglish: boolean): Markup {
-  if (!isEnglish) return html`<p class="note">请使用文章的 AI 翻译生成英文</p>`
+  // It may not be clear which part of the paragraph's translation belongs to the sentence.
+  const whole = scope === 'sentence' && row.paragraphTranslation
+  if (!isEnglish && !whole) return html`<p class="note">请使用文章的 AI 翻译生成英文</p>`
   if (scope === 'paragraph') return html`<p class="note">暂无对应段落译文</p>`
   const { request, error } = ownOf(row) ?? {}
-  return html`<p class="note">暂无对应句子译文</p>
-    <button class="button secondary wide" type="button" data-reader-translate-sentence="${row.id}" ${request && html`disabled`}>${
-      request ? '翻译中…' : `AI翻译（${countWords(row.text)}词）`
-    }</button>
+  return html`<p class="note">暂无对应句子译文${whole && '，整段译文是：'}</p>
+    ${whole && html`<p class="prose" lang="${isEnglish ? 'zh-CN' : 'en'}">${whole}</p>`}
+    ${
+      isEnglish &&
+      html`<button class="button secondary wide" type="button" data-reader-translate-sentence="${row.id}" ${request && html`disabled`}>${
+        request ? '翻译中…' : `AI翻译（${countWords(row.text)}词）`
+      }</button>`
+    }
     ${error && html`<p class="failed" role="status">${error}</p>`}`
 }
 
