@@ -80,7 +80,7 @@ const ENOUGH_DAYS = 3
 
 /** The trend of some days, or how many of them there are as yet. */
 export function dailyTrendMarkup(title: string, points: readonly TrendPoint[]): Markup {
-  const recorded = points.filter(({ newWords, reviewWords, minutes }) => newWords > 0 || reviewWords > 0 || minutes > 0).length
+  const recorded = points.filter(({ newWords, reviewWords, minutes }) => newWords > 0 || reviewWords > 0 || minutes >= 1).length
   if (recorded >= ENOUGH_DAYS) return trendCardMarkup(title, points, [LEARNT, REVIEWED])
   return html`<article class="card forming"><i aria-hidden="true">↗</i><b>学习趋势正在形成</b>
     <p>已记录${recorded}天学习数据，再坚持几天，就可以看到自己的学习趋势</p></article>`
