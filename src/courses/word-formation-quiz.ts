@@ -29,7 +29,7 @@ export interface FormationQuiz extends Derivation {
 
 /** Real words that wrong options could become by chance. */
 const REAL_WORDS =
-  'informal parental critical usable medicinal biologist capable audit cape advertiser careful developer harmful manager painful governance performer realise thoughtful allot allure ally arable workable image outage practicable transact proactive overact enactment payable washable ageism forage'.split(
+  'informal parental critical usable medicinal biologist capable audit cape advertiser careful developer harmful manager painful governance performer realise thoughtful allot allure ally arable workable image outage practicable transact proactive overact enactment payable washable ageism forage dissocial equipage presider visitant'.split(
     ' ',
   )
 
