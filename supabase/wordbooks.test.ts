@@ -394,12 +394,58 @@ test('a word that is another one with its capital letters is an entry of its own
   expect(new Set((page.items as unknown as Answer[]).map(row => row.user_entry_id)).size).toBe(2)
 })
 
+test('an entry is the same one in the next version as long as it keeps its English or its Chinese', async () => {
+  const entry = (text: string) => {
+    const [input_text, meaning_zh] = text.split(' = ')
+    return item(input_text!, { meaning_zh })
+  }
+  /** An entry as it was, how the teacher corrected it on the book's page, what the next version says, and whether it is the same one there. */
+  const cases: [before: string, corrected: string, after: string, isSame: boolean][] = [
+    ['zig a zag = 转弯', '', 'zig a zag = 转弯', true],
+    ['lokk zyxwards = 朝那边看', '', 'look zyxwards = v. 朝那边看', true],
+    ['zyx off = 出发', '', 'zyx off = 离开', true],
+    ['zyx tehm = 照顾', '', 'zyx them = 照顾，照料', true],
+    ['go zyxing = 去购物', '', 'go wvuing = 去游泳', false],
+    ['hvae a zyx = 休息', 'have a zyx = 休息', 'have a zyx = 歇一会儿', true],
+    ['mkae a zyx = 打赌', 'mkae a zyx = 下注', 'make a zyx = 下注', true],
+    ['play zyx = 打球', 'play wvu = 下棋', 'play wvu = 下棋', false],
+    ['gone zyx = 没了', '', '', false],
+  ]
+  const book = await createForClass(
+    teacher,
+    40,
+    cases.map(([before]) => entry(before)),
+  )
+  const known = (await read(teacher, book)).items as unknown as Answer[]
+  for (const [i, [, corrected]] of cases.entries()) {
+    const [p_display_text, p_meaning_zh] = corrected.split(' = ')
+    const correction = { p_revision_item_id: known[i]!.revision_item_id, p_display_text, p_meaning_zh }
+    if (corrected) await base.call(teacher, 'correct_user_wordbook_item', correction)
+  }
+  // In another order, with new entries.
+  const next = [
+    'new zyx = 新的',
+    ...cases
+      .map(([, , after]) => after)
+      .filter(Boolean)
+      .toReversed(),
+    'other zyx = 打球的人',
+  ]
+  await base.call(teacher, 'publish_teacher_wordbook_revision', request(41, next.map(entry), { p_wordbook_id: book.wordbook_id }))
+  const now = (await read(teacher, book)).items as unknown as Answer[]
+  const ids = now.map(row => row.user_entry_id)
+  expect(new Set(ids).size).toBe(next.length)
+  expect(cases.map(([before], i) => [before, ids.indexOf(known[i]!.user_entry_id)])).toEqual(
+    cases.map(([before, , after, isSame]) => [before, isSame ? next.indexOf(after) : -1]),
+  )
+})
+
 test('a corrected entry stays the same in the next version, and what was learned of it goes along when that has an official link', async () => {
   await base.db.exec(`
     insert into words (id, lemma, normalized_lemma) values ('${id(80)}', 'knowledge', 'knowledge');
     insert into wordbook_entries (wordbook_id, book_code, source_order, word_id, raw_word, raw_meaning, is_primary)
       values ('${id(1)}', 'ielts', 80, '${id(80)}', 'knowledge', 'n. 知识', true)`)
-  const book = await createForClass(teacher, 30, [item('knowlege', { meaning_zh: '知道' }), item('zyx')])
+  const book = await createForClass(teacher, 30, [item('knowlege', { meaning_zh: '知识' }), item('zyx')])
   const [first] = (await read(teacher, book)).items as unknown as Answer[]
   await base.db.exec(`
     insert into user_wordbook_assignments (revision_id, teacher_id, student_id, start_date, daily_new_words)
@@ -409,7 +455,7 @@ test('a corrected entry stays the same in the next version, and what was learned
   await base.call(teacher, 'correct_user_wordbook_item', {
     p_revision_item_id: first!.revision_item_id,
     p_display_text: 'knowledge',
-    p_meaning_zh: '知识',
+    p_meaning_zh: '知识；学问',
   })
   const publish = async (n: number, items: object[], made: object = {}) => {
     await base.call(teacher, 'publish_teacher_wordbook_revision', request(n, items, { p_wordbook_id: book.wordbook_id, ...made }))
@@ -428,21 +474,4 @@ test('a corrected entry stays the same in the next version, and what was learned
   expect([...learned]).toEqual([{ correct_count: 3 }])
   // Who learns the first version goes on with the official word.
   expect((await read(student, book, { p_revision_id: book.revision_id })).items).toMatchObject([{ current_matched_word_id: id(80) }, {}])
-
-  // Corrected where the next version is made, an entry stays the same as well.
-  const typo = await createForClass(teacher, 36, [item('knowlegde'), item('wvu')])
-  const [wrong] = (await read(teacher, typo)).items as unknown as Answer[]
-  const items = [item('wvu'), item('know-how', { corrects: wrong!.user_entry_id })]
-  await base.call(teacher, 'publish_teacher_wordbook_revision', request(37, items, { p_wordbook_id: typo.wordbook_id }))
-  expect((await read(teacher, typo)).items).toMatchObject([{}, { user_entry_id: wrong!.user_entry_id, display_text: 'know-how' }])
-
-  // One that was replaced by another word is that from now on, though it begins alike: nobody has learned it.
-  const other = await createForClass(teacher, 34, [item('frobbing', { meaning_zh: '甲物' })])
-  const [replaced] = (await read(teacher, other)).items as unknown as Answer[]
-  const correction = { p_revision_item_id: replaced!.revision_item_id, p_display_text: 'frost', p_meaning_zh: '霜' }
-  await base.call(teacher, 'correct_user_wordbook_item', correction)
-  const next = request(35, [item('frost', { meaning_zh: '霜' })], { p_wordbook_id: other.wordbook_id })
-  await base.call(teacher, 'publish_teacher_wordbook_revision', next)
-  const [frost] = (await read(teacher, other)).items as unknown as Answer[]
-  expect([frost!.input_text, frost!.user_entry_id === replaced!.user_entry_id]).toEqual(['frost', false])
 })

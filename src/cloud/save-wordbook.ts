@@ -30,15 +30,13 @@ interface EntryToSave {
   link?: { targetType: 'word' | 'phrase'; targetId: string; matchStatus: MatchStatus } | null
   /** The book's document tells more of it. */
   complete: boolean
-  /** The entry of the present revision that it was. */
-  corrects?: string
   /** What else is kept of where it comes from. */
   source?: object
 }
 
 /** The entry as the backend takes it, with its place in the book. */
 export const itemInput = (
-  { inputText, meaningZh, lexicalType, link, complete, corrects, source }: EntryToSave,
+  { inputText, meaningZh, lexicalType, link, complete, source }: EntryToSave,
   place: number,
 ): WordbookItemInput => ({
   input_text: inputText,
@@ -46,7 +44,6 @@ export const itemInput = (
   lexical_type: lexicalType,
   ...(link && { [`${link.targetType}_id`]: link.targetId, association_version: ASSOCIATION_VERSION }),
   match_status: link?.matchStatus ?? 'unmatched',
-  ...(corrects && { corrects }),
   source_metadata: { source_order: place + 1, ...(complete && { complete_schema: COMPLETE_VOCABULARY_SCHEMA }), ...source },
 })
 

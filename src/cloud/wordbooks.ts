@@ -20,8 +20,6 @@ export interface WordbookItemInput {
   phrase_id?: string
   match_status?: MatchStatus
   association_version?: string
-  /** The entry of the present revision that this one is, under a text that may be another one. */
-  corrects?: string
   /** Kept whole. Without it the entry's position. */
   source_metadata?: { source_order: number; complete_schema?: string; [field: string]: unknown }
 }

@@ -377,8 +377,18 @@ language sql stable security definer set search_path = '' as $$
   from public.user_wordbook_revisions where id = p_revision_id
 $$;
 
+-- The Chinese of a meaning, up to its first sign: more may be added to it.
+create function private.chinese_of(p_meaning text) returns text
+language sql immutable set search_path = '' as $$
+  select regexp_replace(substring(p_meaning from '^[^;；,，]*'), '[^\u4e00-\u9fff]', '', 'g')
+$$;
+
 -- Publishes a revision of the caller's book, or of a new one. `p_expected` is the revision that it replaces, where that matters, and
 -- `p_corrections` how often that had been corrected.
+--
+-- What was learned stays with its word: with the official word or phrase that an entry is linked to, else with the entry. That is the same one
+-- in the next version, wherever it stands there, as long as it keeps its English or its Chinese. Who replaces both has another word, which
+-- nobody has learned yet.
 create function private.publish_wordbook(p_request jsonb, p_audience text, p_wordbook_id uuid = null, p_expected uuid = null,
   p_corrections bigint = null) returns jsonb
 language plpgsql security definer set search_path = '' as $$
@@ -462,27 +472,46 @@ begin
       coalesce(item -> 'source_metadata', '{}') as source_metadata, private.vocabulary_text(item ->> 'input_text') as normalized_text,
       case when item ->> 'lexical_type' in ('word', 'phrase') then item ->> 'lexical_type'
         when private.vocabulary_text(item ->> 'input_text') like '% %' then 'phrase' else 'word' end as lexical_type,
-      coalesce(item ->> 'match_status' in ('inflection', 'variant'), false) as is_form, private.as_uuid(item ->> 'corrects') as corrects
+      coalesce(item ->> 'match_status' in ('inflection', 'variant'), false) as is_form
     from jsonb_array_elements(items) with ordinality as list (item, ordinality)
   ), given as materialized (
     -- Each entry is asked. So a form of a word that the book has already, itself or in another form, counts for itself.
     select source_order, input_text, display_text, meaning_zh, case when not repeats then word_id end as word_id, phrase_id,
-      case when not repeats then match_status end as match_status, source_metadata, normalized_text, lexical_type, corrects
+      case when not repeats then match_status end as match_status, source_metadata, normalized_text, lexical_type,
+      private.chinese_of(meaning_zh) as chinese
     from (select *, is_form and row_number() over (partition by word_id order by is_form, source_order) > 1 as repeats from listed) listed
   ), declined as materialized (
     select distinct text from private.match_vocabulary((select array_agg(normalized_text) from given where word_id is null and phrase_id is null))
+  ), words as materialized (
+    -- This version's, and with their entries those that count for themselves in the last one: as it says them, and as they were corrected since,
+    -- unless another word took their place.
+    select normalized_text as text, chinese, source_order, null::uuid as entry_id from given
+    union all
+    select private.vocabulary_text(text), chinese, source_order, user_entry_id
+    from (
+      select distinct text, chinese, source_order, user_entry_id
+      from private.wordbook_items
+      cross join lateral (values (original_display_text, private.chinese_of(original_meaning_zh)), (display_text, private.chinese_of(meaning_zh)))
+        said (text, chinese)
+      where revision_id = book.current_revision_id and official_text is null
+        and (text = original_display_text or chinese = private.chinese_of(original_meaning_zh))
+    ) before
+  ), same_english as materialized (
+    select text, (array_agg(entry_id order by source_order) filter (where entry_id is not null))[1] as entry_id
+    from words group by text having bool_or(entry_id is null) and count(entry_id) > 0
+  ), same_chinese as (
+    select min(text) filter (where entry_id is null) as text, (array_agg(entry_id) filter (where entry_id is not null))[1] as entry_id
+    from (
+      select *, dense_rank() over (partition by chinese, entry_id is null order by source_order) as place from words
+      where chinese <> '' and text not in (select text from same_english)
+        and (entry_id is null or entry_id not in (select entry_id from same_english))
+    ) other group by chinese, place
   ), corrected as materialized (
-    -- An entry that counts for itself stays the same one under a corrected text, be it corrected on the book's page or with this revision.
-    -- Nobody has declined a link for that. One that means something else by now is another word, which nobody has learned yet, though it may
-    -- begin alike: “take a selfie” is no “take a nap”.
-    select distinct on (text) text, user_entry_id
-    from private.wordbook_items item left join given on corrects = user_entry_id
-    cross join lateral (
-      select coalesce(normalized_text, private.vocabulary_text(item.display_text)) as text, coalesce(given.meaning_zh, item.meaning_zh) as meaning
-    ) now
-    where revision_id = book.current_revision_id and official_text is null and text <> private.vocabulary_text(item.input_text)
-      and coalesce(meaning ~ ('[' || private.signs_of(original_meaning_zh) || ']'), true)
-    order by text, item.source_order
+    -- Nobody has declined a link for a new text.
+    select distinct on (same.text) same.text, entry.id as user_entry_id
+    from (select * from same_english union all select * from same_chinese) same
+    join public.user_vocabulary_entries entry on entry.id = entry_id and normalized_text <> same.text
+    order by same.text
   ), added as (
     -- An entry whose link was declined is nobody's to link later.
     insert into public.user_vocabulary_entries (owner_id, input_text, normalized_text, lexical_type, match_status)

@@ -22,11 +22,11 @@ import {
   type UserWordbookImportDraft,
   wordbookDraft,
 } from './import-draft.ts'
-import { type ImportEntry, importEntries } from './import-entry.ts'
+import { importEntries } from './import-entry.ts'
 import { revisionNote, showUserWordbookPreview } from './import-preview.ts'
 import { CHANGED_MEANWHILE, footMarkup, issuesText, openImportSheet } from './import-sheet.ts'
 import { matchOfficialContent } from './official-matches.ts'
-import { meaningInOneLine, parsePastedVocabularyPairs, vocabularyText } from './pasted-list.ts'
+import { parsePastedVocabularyPairs, vocabularyText } from './pasted-list.ts'
 import { MOST_ENTRIES } from './vocabulary-rows.ts'
 
 const MODES: Record<ImportMode, { tab: string; label: string; placeholder: string }> = {
@@ -122,20 +122,6 @@ async function readJsonFile(input: HTMLInputElement) {
   }
 }
 
-/** Entries that were written as a text, with what the source of the draft knows them by. One that was mended there still has its meaning. */
-function recognised(entries: readonly ImportEntry[], said: UserWordbookImportDraft['said']): ImportEntry[] {
-  const written = new Set(entries.map(({ inputText }) => inputText))
-  const names = new Map(
-    [...said].map(([name, { inputText, meaningZh }]) => [written.has(inputText) ? inputText : meaningInOneLine(meaningZh), name]),
-  )
-  return entries.map(entry => {
-    const text = names.has(entry.inputText) ? entry.inputText : entry.meaningZh
-    const from = names.get(text)
-    names.delete(text)
-    return { ...entry, from }
-  })
-}
-
 /** Reads the text and finds official content for its entries. */
 export async function previewUserWordbookImport(form: HTMLFormElement) {
   const draft = wordbookDraft()!
@@ -155,7 +141,9 @@ export async function previewUserWordbookImport(form: HTMLFormElement) {
     },
     done({ matched, unread }) {
       if (draft.importMode !== mode || rawByMode[mode] !== source) return showStatus(form, CHANGED_MEANWHILE)
-      change(draft, { items: recognised(importEntries(matched), draft.said), unread, sourceType: 'pasted_pairs' })
+      const from = new Map([...draft.said].map(([name, { inputText }]) => [inputText, name]))
+      const items = importEntries(matched).map(entry => ({ ...entry, from: from.get(entry.inputText) }))
+      change(draft, { items, unread, sourceType: 'pasted_pairs' })
       showUserWordbookPreview()
     },
     failed: error => showStatus(form, failureText(error, '匹配失败，请稍后重试'), true),

@@ -92,12 +92,9 @@ async function send(form: HTMLFormElement, draft: UserWordbookImportDraft): Prom
     sourceType,
     completeImport: document !== null,
     items: draft.items.map((entry, i) => {
-      const { completeEntry, material, lineNumber, from } = entry
+      const { completeEntry, material, lineNumber } = entry
       const source = material ?? { source_line: lineNumber || i + 1 }
-      return itemInput(
-        { ...entry, link: linkOf(entry), complete: Boolean(completeEntry), corrects: wordbookId ? from?.split(' ')[0] : undefined, source },
-        i,
-      )
+      return itemInput({ ...entry, link: linkOf(entry), complete: Boolean(completeEntry), source }, i)
     }),
   }
   // Should the page end now, the next one saves the same book.

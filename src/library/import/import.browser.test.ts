@@ -330,13 +330,6 @@ test('who left changes to a book that is made of something goes on with them and
   begin('2', { a: 'apple 红苹果' })
   await press('[data-action="begin-import-anew"]')
   expect(entries()).toEqual(['apple 红苹果'])
-
-  // An entry that is mended in the text stays the same one.
-  begin('2', { a: 'appel 苹果', b: 'pear 梨' })
-  await press('[data-action="edit-user-wordbook-import"]')
-  await write('[name="source"]', 'pear 梨\napple 苹果\nfig 无花果\nred apple 苹果')
-  await press('[type="submit"]')
-  await expect.poll(() => wordbookDraft()!.items.map(({ from }) => from)).toEqual(['b', 'a', undefined, undefined])
 })
 
 test('the next version of a book looks anew for the official word of an entry that was corrected into another one', async () => {
