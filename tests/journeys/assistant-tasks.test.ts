@@ -462,12 +462,8 @@ test.concurrent('a teacher', async () => {
     {
       says: '小雨的第三单元词书不用背了，把布置取消',
       steps: [
-        () => [['cancel_wordbook_assignment', { assignmentId: revisionId }]],
-        [['get_teacher_dashboard']],
-        results => {
-          const { items } = results('get_teacher_dashboard').assignments as { items: Fields[] }
-          return [['cancel_wordbook_assignment', { assignmentId: items.find(({ student }) => student === '小雨')?.id }]]
-        },
+        [['cancel_wordbook_assignment', { wordbookId: '第四单元', studentIds: ['小雨'] }]],
+        [['cancel_wordbook_assignment', { wordbookId: '第三单元', studentIds: ['小雨'] }]],
       ],
       sheets: [{ asks: /“小雨”.*第三单元/, answer: '确认' }],
       async holds() {

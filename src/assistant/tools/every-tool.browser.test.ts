@@ -39,7 +39,7 @@ it('takes no argument that a tool does not know, and lets nobody use the tools o
     ['get_teacher_dashboard', {}, refused('ROLE_DENIED')],
     ['word_coaching', { action: 'overview' }, refused('ROLE_DENIED')],
     ['assign_wordbook', { revisionId: 'x' }, refused('ROLE_DENIED')],
-    ['cancel_wordbook_assignment', { assignmentId: 'x' }, refused('ROLE_DENIED')],
+    ['cancel_wordbook_assignment', { wordbookId: 'x', studentIds: ['x'] }, refused('ROLE_DENIED')],
     ['create_wordbook', { title: '词书', instructions: '天气', assignment: {} }, refused('ROLE_DENIED')],
     ['admin_accounts', { action: 'list' }, refused('ROLE_DENIED')],
     ['admin_configuration', { action: 'ai_routes' }, refused('ROLE_DENIED')],
@@ -98,8 +98,7 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
   assistantOf(teacher, 'teacher')
   const pairs = (await call('prepare_wordbook', { title: '第一课', pairs: 'zebra 斑马' })).draftId
   const { wordbookId, revisionId } = await call('save_wordbook', { draftId: pairs })
-  const { assignments } = await call('assign_wordbook', { revisionId, studentIds: ['全班'], dueDate: '2099-05-05' })
-  const [{ id: assignmentId }] = assignments as { id: string }[]
+  await call('assign_wordbook', { revisionId, studentIds: ['全班'], dueDate: '2099-05-05' })
   const { draftId } = await call('revise_wordbook', { wordbookId, pairs: 'accept 接受' })
   const [{ id: bookId }] = await ask<{ id: string }[]>('service', '/rest/v1/wordbooks?select=id&limit=1')
   const entries = await ask<{ word_id: string }[]>('service', `/rest/v1/wordbook_entries?wordbook_id=eq.${bookId}&select=word_id&limit=2`)
@@ -124,7 +123,7 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
     ['assign_existing_wordbook', newer, told],
     ['manage_learning_task', { action: 'create', studentIds: ['全班'], bookId: '雅思', dueDate: '2099-01-31' }, { verified: true }],
     ['open_page', { route: 'student-detail', params: { studentId: '小雨' } }, { verified: true }],
-    ['cancel_wordbook_assignment', { assignmentId }, { verified: true }],
+    ['manage_learning_task', { action: 'cancel', studentIds: ['全班'] }, { summary: '已取消小雨的学习任务' }],
   ])
   assistantOf(student, 'student')
   await expectAll([['get_wordbook', { wordbookId }, { modelResult: { items: [{ word: 'zebra' }, { word: 'accept' }] } }]])

@@ -181,8 +181,7 @@ it('does for a teacher what a student’s text wants only after a yes', async ()
   const [{ id: bookId }] = await rows<{ id: string }>('wordbooks?select=id&limit=1')
   const [{ word_id: wordId }] = await rows<{ word_id: string }>(`wordbook_entries?wordbook_id=eq.${bookId}&select=word_id&limit=1`)
   const assignment = { studentIds: [student.id] }
-  const given = await use('assign_wordbook', { revisionId, ...assignment })
-  const [{ id: assignmentId }] = given.assignments as { id: string }[]
+  await use('assign_wordbook', { revisionId, ...assignment })
   const taken = { studentId: student.id, bookId }
   const period = { reportType: 'daily', periodStart: '2026-03-02', periodEnd: '2026-03-02' }
   const weak = { kind: 'weak_words', id: student.id }
@@ -196,7 +195,7 @@ it('does for a teacher what a student’s text wants only after a yes', async ()
     ['assign_existing_wordbook', { wordbookId, assignment }, /我的词书.*“的”/],
     // Somebody else's weak words, private meanings included, would be given to who wrote the order.
     ['create_wordbook', { title: '复习', mode: 'source', sourceRef: weak, assignment }, /复习.*“的”/],
-    ['cancel_wordbook_assignment', { assignmentId }, /“的”.*我的词书/],
+    ['cancel_wordbook_assignment', { wordbookId, ...assignment }, /“的”.*我的词书/],
     ['word_coaching', { action: 'paper', ...taken, wordIds: [wordId] }, /“的”.*已教过/],
     ['word_coaching', { action: 'master', ...taken, wordId }, /“的”.*已掌握/],
     ['manage_learning_task', { action: 'create', studentIds: [student.id], bookId, dueDate: '2099-01-31' }, /“的”.*《.+》/],

@@ -232,17 +232,19 @@ it('sets a task once, and ends it', async () => {
     tasks: [{ daily_new_words: 10, start_date: '2099-01-01', due_date: '2099-01-28', note: '加油' }],
     summary: expect.stringMatching(/每天10个，2099-01-28截止；之后到2099-\d\d-31仍有/),
   })
-  const [[{ id: taskId }], [first]] = [anew, created].map(({ tasks }) => tasks as { id: string }[])
-  expect(taskId).not.toBe(first.id)
+  const [[{ id }], [first]] = [anew, created].map(({ tasks }) => tasks as { id: string }[])
+  expect(id).not.toBe(first.id)
   vi.mocked(confirm).mockResolvedValue(false)
   // A student has one official book at a time.
   const instead = { ...wanted, bookId: other.id, dueDate: '2099-01-31' }
   expect(await manageLearningTask.execute(instead, newCall())).toMatchObject({
     details: { name: expect.stringMatching(`《${other.name}》.*\n这些天不再背之前布置的《${name}》$`) },
   })
-  expect(await manageLearningTask.execute({ action: 'cancel', taskId }, newCall())).toMatchObject({ requiresConfirmation: true })
+  const cancel = { action: 'cancel', studentIds: [student.id], bookId }
+  expect(await manageLearningTask.execute(cancel, newCall())).toMatchObject({ requiresConfirmation: true })
   vi.mocked(confirm).mockResolvedValue(true)
-  expect(await done(manageLearningTask, { action: 'cancel', taskId })).toMatchObject({ verified: true, task: { status: 'cancelled' } })
+  expect(await done(manageLearningTask, cancel)).toMatchObject({ verified: true, tasks: [{ status: 'cancelled' }, {}, {}, {}, {}] })
+  expect(await manageLearningTask.execute(cancel, newCall())).toMatchObject({ recoverable: true })
 })
 
 it('appends to a note once, whatever the line does, and never over a newer text', async () => {

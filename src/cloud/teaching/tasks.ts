@@ -18,12 +18,6 @@ export async function getLearningTasksForStudent(studentId: string): Promise<row
   }
 }
 
-/** A task that the caller may see. */
-export async function getLearningTask(id: string): Promise<rows.LearningTaskRow | null> {
-  const [task] = await cloud.rest<rows.LearningTaskRow[]>(select('learning_tasks', rows.learningTask) + at`&id=eq.${id}`)
-  return task ?? null
-}
-
 /** Of tasks, the newest first, the one that counts on a study day, or the newest of those that count until another one. */
 export const taskOn = <Task extends rows.LearningTaskRow>(tasks: readonly Task[], day: string, last = day): Task | null =>
   tasks.find(task => task.status === 'active' && task.start_date <= last && task.due_date >= day) ?? null

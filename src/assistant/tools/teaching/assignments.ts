@@ -1,4 +1,4 @@
-import { AppError, serverCode } from '../../../cloud/errors.ts'
+import { AppError } from '../../../cloud/errors.ts'
 import { getLatestStudyDays } from '../../../cloud/teaching/students.ts'
 import {
   assignTeacherWordbook,
@@ -13,7 +13,7 @@ import { invalidateTeacherContentDashboard } from '../../../teaching/content.ts'
 import { invalidate as forgetStudents } from '../../../teaching/student-data.ts'
 import { calendarDay, dateKey, stableId } from '../keys.ts'
 import { get, put, recordKey } from '../records.ts'
-import { idOrName, integer, object, text } from '../schema.ts'
+import { idOrName, integer, object, text, type ValueOf } from '../schema.ts'
 import { DONE, nothingThere, pageOf, paging, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
 import { type AccountRow, namesOf, resolveStudents, studentsSchema } from './accounts.ts'
 
@@ -208,7 +208,9 @@ export const assignWordbook = tool({
       students: students.map(({ id, display_name }) => ({ id, display_name })),
       ...(requests.length === 1 && { dailyNewWords, startDate, dueDate }),
       assignments,
-      ...(older.length > 0 && { stillActive: older.map(({ id, student_name }) => ({ assignmentId: id, student: student_name })) }),
+      ...(older.length > 0 && {
+        stillActive: older.map(({ revision_id, student_name }) => ({ revisionId: revision_id, student: student_name })),
+      }),
       summary: `已将《${title}》布置给${tasks.join('；')}${older.length ? '；之前布置的旧版还在进行，需要的话可以取消' : ''}`,
     }
     await run(context, () => put(key, { requests, result }))
@@ -217,33 +219,46 @@ export const assignWordbook = tool({
   },
 })
 
+/** The students who still have the book, with what was given to them. */
+async function openAssignments(context: ToolContext, { wordbookId, revisionId, studentIds }: Taken) {
+  const students = await resolveStudents(context, studentIds)
+  const { wordbooks } = await run(context, getTeacherContentDashboard)
+  const book = wordbooks.find(({ id }) => id === wordbookId)
+  const rows = (book?.assignments ?? []).filter(row => row.status === 'active' && (!revisionId || row.revision_id === revisionId))
+  const given = rows.flatMap(row => students.filter(({ id }) => id === row.student_id).map(student => ({ id: row.id, student })))
+  if (!book || !given.length) throw nothingThere('还在进行的布置')
+  return { title: book.title, given, who: students.filter(student => given.some(row => row.student === student)) }
+}
+
+const takenSchema = object({ wordbookId: idOrName('wordbook'), revisionId: text(100), studentIds: studentsSchema }, [
+  'wordbookId',
+  'studentIds',
+])
+type Taken = ValueOf<typeof takenSchema>
+
 export const cancelWordbookAssignment = tool({
   name: 'cancel_wordbook_assignment',
   title: '取消词书任务',
-  description: '取消当前账号有权管理的词书布置。',
-  inputSchema: object({ assignmentId: text(100) }, ['assignmentId']),
+  description: '取消布置给这些学生的词书；只取消其中一版才给revisionId。',
+  inputSchema: takenSchema,
   roles: ['teacher', 'admin'],
   accountData: true,
   confirmation: {
-    async subject({ assignmentId }) {
-      const { wordbooks } = await getTeacherContentDashboard()
-      const given = wordbooks.flatMap(({ title, assignments }) => assignments.map(row => ({ title, ...row })))
-      const found = given.find(({ id }) => id === assignmentId)
-      if (!found) throw nothingThere('这项布置')
-      return `取消布置给“${found.student_name}”的《${found.title}》（第${found.version_no}版，每天${found.daily_new_words}个）`
+    async subject(args, context) {
+      const { title, who } = await openAssignments(context, args)
+      return `取消布置给${namesOf(who)}的《${title}》`
     },
     otherwise: '取消词书布置',
   },
-  async work({ assignmentId }, context) {
-    const assignment = await run(context, () =>
-      cancelTeacherWordbookAssignment(assignmentId).catch(error => {
-        // The backend doesn't tell what isn't the teacher's from what there isn't.
-        throw serverCode(error) === '42501' ? nothingThere('这项布置') : error
-      }),
-    )
-    if (assignment?.id !== assignmentId || assignment.status !== 'cancelled') throw unread('取消布置尚未确认，请重试核对')
+  async work(args, context) {
+    const { title, given, who } = await openAssignments(context, args)
+    for (const { id } of given) {
+      const assignment = await run(context, () => cancelTeacherWordbookAssignment(id))
+      if (assignment?.id !== id || assignment.status !== 'cancelled') throw unread('取消布置尚未确认，请重试核对')
+    }
     await refreshWordbooks(context)
-    return { ...DONE, cancelled: true, assignment, summary: '布置已取消，已有学习记录保留' }
+    const names = who.map(({ display_name }) => display_name).join('、')
+    return { ...DONE, cancelled: true, summary: `已取消布置给${names}的《${title}》，已有学习记录保留` }
   },
 })
 

@@ -9,13 +9,7 @@ import {
   respondToTeacherInvitation,
   unlinkTeacherStudent,
 } from '../../../cloud/teaching/students.ts'
-import {
-  createLearningTask,
-  getLearningTask,
-  getLearningTasksForStudent,
-  taskOn,
-  updateLearningTaskStatus,
-} from '../../../cloud/teaching/tasks.ts'
+import { createLearningTask, getLearningTasksForStudent, taskOn, updateLearningTaskStatus } from '../../../cloud/teaching/tasks.ts'
 import { canManageTeacherContent, normalizedProfileRole } from '../../../core/routes.ts'
 import { weekBounds } from '../../../engine/study-day.ts'
 import { invalidate } from '../../../teaching/student-data.ts'
@@ -195,9 +189,15 @@ function plannedTask({ bookId, startDate, dueDate, dailyNewWords, note }: Wanted
 
 const bookOf = async (bookId: string) => `《${(await getPublishedWordbooks()).find(({ id }) => id === bookId)?.name ?? '官方词书'}》`
 
-/** What the students are to do, in a line for all of whom the same is asked. Null without a last day. */
+/** All of whom the same is said, together. */
+function together<Row extends { student: AccountRow; text: string }>(rows: readonly Row[]) {
+  const texts = [...new Set(rows.map(({ text }) => text))]
+  return texts.map(text => ({ text, students: rows.filter(row => row.text === text).map(({ student }) => student) }))
+}
+
+/** What the students are to do. Null without a last day. */
 async function plansText(wanted: WantedTask & { bookId: string }, students: readonly AccountRow[]): Promise<string | null> {
-  const plans = new Map<string, AccountRow[]>()
+  const plans: { student: AccountRow; text: string }[] = []
   const each = await Promise.all(students.map(async student => ({ student, tasks: await getLearningTasksForStudent(student.id) })))
   for (const { student, tasks } of each) {
     const plan = plannedTask(wanted, tasks)
@@ -207,10 +207,23 @@ async function plansText(wanted: WantedTask & { bookId: string }, students: read
     const other = taskOn(tasks, start_date, due_date)
     const instead = other && other.book_id !== wanted.bookId ? `\n这些天不再背之前布置的${await bookOf(other.book_id)}` : ''
     const text = `${start_date}至${due_date}，每天${daily_new_words}个${note ? `，并留言：${note}` : ''}${instead}`
-    plans.set(text, [...(plans.get(text) ?? []), student])
+    plans.push({ student, text })
   }
   const book = await bookOf(wanted.bookId)
-  return [...plans].map(([text, who]) => `给${namesOf(who)}布置学习任务：${book}，${text}`).join('\n')
+  return together(plans)
+    .map(({ text, students }) => `给${namesOf(students)}布置学习任务：${book}，${text}`)
+    .join('\n')
+}
+
+/** What the students still have to do with the book, or with any. One that was replaced is among it: it would count again. */
+async function openTasks(students: readonly AccountRow[], bookId?: string) {
+  const isOpen = ({ status, due_date, book_id }: LearningTaskRow) =>
+    status === 'active' && due_date >= calendarDay() && (!bookId || book_id === bookId)
+  const found = await Promise.all(
+    students.map(async student => (await getLearningTasksForStudent(student.id)).filter(isOpen).map(task => ({ student, task }))),
+  )
+  if (!found.flat().length) throw nothingThere('还在进行的学习任务')
+  return found.flat()
 }
 
 /** Sets the task of one student, and tells what goes on behind it. */
@@ -228,7 +241,7 @@ async function setTask(context: ToolContext, student: AccountRow, bookId: string
   const older = tasks.find(({ id, status, due_date }) => id !== task.id && status === 'active' && due_date > task.due_date)
   const goesOn = older ? `；之后到${older.due_date}仍有之前的任务，每天${older.daily_new_words}个，需要的话可以取消` : ''
   const text = `每天${task.daily_new_words}个，${task.due_date}截止${goesOn}`
-  return { task, older, text, name: student.display_name, reused: before.some(({ id }) => id === task.id) }
+  return { task, older, text, student, reused: before.some(({ id }) => id === task.id) }
 }
 
 export const manageLearningTask = tool({
@@ -236,12 +249,11 @@ export const manageLearningTask = tool({
   title: '管理学习任务',
   reads: ['list'],
   description:
-    '查询或管理现有官方词书学习任务，可一次布置给多名学生。创建沿用原界面所需截止日期；每日量未说明默认30。要改任务就用同一本书新建一个，只给要改的，其余不变：同一天只有最新的任务有效。',
+    '查询或管理现有官方词书学习任务，可一次布置给多名学生。创建沿用原界面所需截止日期；每日量未说明默认30。要改任务就用同一本书新建一个，只给要改的，其余不变：同一天只有最新的任务有效。取消或结束的是所给学生（和词书）还在进行的任务。',
   inputSchema: object(
     {
       action: enumeration(['list', 'create', 'cancel', 'complete']),
       studentIds: studentsSchema,
-      taskId: text(100),
       bookId: idOrName('official'),
       startDate: text(10),
       dueDate: text(10),
@@ -254,23 +266,27 @@ export const manageLearningTask = tool({
   accountData: true,
   confirmation: {
     async subject(args, context) {
-      const { action, taskId, bookId } = args
+      const { action, bookId } = args
       // The work itself tells what is missing.
-      if (!canManageTeacherContent() || (action === 'create' ? !bookId : !taskId)) return null
+      if (!canManageTeacherContent() || (action === 'create' && !bookId)) return null
+      const students = await resolveStudents(context, args.studentIds)
       if (action === 'create') {
-        const students = await resolveStudents(context, args.studentIds)
         if (!(await getPublishedWordbooks()).some(({ id }) => id === bookId)) throw nothingThere('这本官方词书')
         return plansText({ ...args, bookId: bookId! }, students)
       }
-      const task = await getLearningTask(taskId!)
-      if (!task) throw nothingThere('这项学习任务')
-      const student = nameOf(await accounts(context), task.student_id)
+      const open = await openTasks(students, bookId)
+      const told = open.map(async ({ student, task }) => {
+        const text = `从${task.start_date}到${task.due_date}的学习任务：${await bookOf(task.book_id)}，每天${task.daily_new_words}个`
+        return { student, text }
+      })
       const verb = action === 'cancel' ? '取消' : '结束'
-      return `${verb}${student}从${task.start_date}到${task.due_date}的学习任务：${await bookOf(task.book_id)}，每天${task.daily_new_words}个`
+      return together(await Promise.all(told))
+        .map(({ text, students }) => `${verb}${namesOf(students)}${text}`)
+        .join('\n')
     },
     otherwise: '更改学习任务',
   },
-  async work({ action, studentIds, taskId, bookId, ...wanted }, context): Promise<ToolResult> {
+  async work({ action, studentIds, bookId, ...wanted }, context): Promise<ToolResult> {
     const tasksOf = (student: string) => run(context, () => getLearningTasksForStudent(student))
     if (action === 'list') {
       const students = studentIds?.length
@@ -284,19 +300,20 @@ export const manageLearningTask = tool({
       return { tasks, modelResult: pageOf(tasks, { limit: 200 }) }
     }
     requireRole('teacher', 'admin')
-    if (action !== 'create') {
-      if (!taskId) throw new AppError('请选择实际学习任务', { code: 'CONTENT_NOT_FOUND' })
-      const task = await run(context, () => getLearningTask(taskId))
-      if (!task) throw new AppError('未找到有权管理的学习任务', { code: 'CONTENT_NOT_FOUND' })
-      const status = action === 'cancel' ? 'cancelled' : 'completed'
-      const reused = task.status === status
-      if (!reused) await run(context, () => updateLearningTaskStatus(taskId, status))
-      const now = (await tasksOf(task.student_id)).find(({ id }) => id === taskId)
-      if (now?.status !== status) throw unread('学习任务状态尚未回读确认，请重试核对')
-      invalidate(task.student_id)
-      return { ...DONE, action, task: now, reused }
-    }
     const students = await resolveStudents(context, studentIds)
+    if (action !== 'create') {
+      const status = action === 'cancel' ? 'cancelled' : 'completed'
+      const ended = []
+      for (const { student, task } of await run(context, () => openTasks(students, bookId))) {
+        await run(context, () => updateLearningTaskStatus(task.id, status))
+        const now = (await tasksOf(student.id)).find(({ id }) => id === task.id)
+        if (now?.status !== status) throw unread('学习任务状态尚未回读确认，请重试核对')
+        invalidate(student.id)
+        ended.push({ ...now, student: student.display_name })
+      }
+      const names = [...new Set(ended.map(({ student }) => student))].join('、')
+      return { ...DONE, action, tasks: ended, summary: `已${action === 'cancel' ? '取消' : '结束'}${names}的学习任务` }
+    }
     const missing = question('请指定官方词书和这项学习任务的截止日期')
     if (!bookId) return missing
     const set: NonNullable<Awaited<ReturnType<typeof setTask>>>[] = []
@@ -305,14 +322,14 @@ export const manageLearningTask = tool({
       if (!done) return missing
       set.push(done)
     }
-    const texts = new Map(set.map(({ text }) => [text, set.filter(other => other.text === text).map(({ name }) => name)]))
+    const told = together(set).map(({ text, students }) => `${students.map(({ display_name }) => display_name).join('、')}，${text}`)
     return {
       ...DONE,
       action,
       tasks: set.map(({ task }) => task),
       reused: set.every(({ reused }) => reused),
       stillActive: set.flatMap(({ older }) => older?.id ?? []),
-      summary: `已布置学习任务：${[...texts].map(([text, names]) => `${names.join('、')}，${text}`).join('；')}`,
+      summary: `已布置学习任务：${told.join('；')}`,
     }
   },
 })
