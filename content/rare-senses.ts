@@ -18,7 +18,7 @@ anticipate: v. 抢在……之前行动
 appeal: v. 上诉
 appreciate: v. 增值，涨价 = 升值
 apprehend: v. 逮捕，拘押 = 逮捕
-appropriate: v. 拨（款），挪用 = 拨出；盗用
+appropriate: v. 拨（款），挪用 = 拨出；盗用；拨出（款项）
 arrest: v. 吸引（注意），阻止 = 吸引
 article: n. 条款，物品 = 物件
 assume: v. 承担，就任 = 担任
@@ -128,9 +128,9 @@ fashion: v. 制作，塑造
 fault: n. 断层
 feature: n. 特写，专题文章
 fence: v. 击剑
-field: v. 应付（提问）
+field: v. 应付（提问） = 应对（问题）
 figure: v. 认为，估计
-file: v. 提起（诉讼）
+file: v. 提起（诉讼） = 提出（诉讼等）；提出（申请等）
 fine: v. 罚款 = 对……处以罚款
 finish: n. 末道漆，光洁度
 fit: n. （病的）发作，一阵 = 一阵（发作）
@@ -140,7 +140,7 @@ flight: n. 逃跑，一段楼梯
 floor: v. 难倒，击倒
 flourish: v. 挥舞
 foil: v. 挫败，阻止
-forge: v. 缔造，稳步前进
+forge: v. 缔造，稳步前进 = 建立
 forward: v. 转寄，转交
 foster: adj. 寄养的
 founder: v. 失败，沉没
@@ -156,7 +156,7 @@ gravity: n. 严重性，严肃
 grill: v. 盘问，拷问
 ground: n. 理由，根据
 gulf: n. 分歧，鸿沟
-hail: v. 赞扬，欢呼
+hail: v. 赞扬，欢呼 = 称赞
 hamper: n. 有盖的大篮子 = 带盖的大篮子
 handsome: adj. 可观的，慷慨的
 harbour: v. 怀有（想法），窝藏 = 怀有
@@ -213,12 +213,12 @@ occasion: v. 引起，导致
 odd: adj. 奇数的，零散的
 organ: n. 机构，机关刊物
 outstanding: adj. 未偿付的，未解决的
-overhead: n. 经常性开支
+overhead: n. 经常性开支 = 日常开支；（复数）日常开支
 overlook: v. 俯瞰
 pan: v. 严厉批评
 partial: adj. 偏袒的，偏爱的
-patent: adj. 显而易见的
-peer: v. 凝视，费力地看
+patent: adj. 显而易见的 = 明显的
+peer: v. 凝视，费力地看 = 仔细看
 pilot: adj. 试点的，试验性的
 plastic: adj. 可塑的
 plot: n. 小块土地
@@ -226,14 +226,14 @@ pocket: v. 侵吞，攫取
 polish: v. 润色，使完善 = 完善
 pose: v. 造成（威胁） = 造成；造成（威胁、问题）；提出
 positive: adj. 阳性的，确信的 = （检验）阳性的
-pound: v. 猛击，（心）怦怦跳
+pound: v. 猛击，（心）怦怦跳 = 连续重击；（心）剧烈跳动
 pregnant: adj. 意味深长的
 preserve: n. 蜜饯，禁猎区
 prime: v. 使准备好
 principal: n. 本金
 prize: v. 珍视，重视
 produce: n. 农产品
-project: v. 预计，伸出
+project: v. 预计，伸出 = 预测；突出
 proof: adj. 能抵挡的，防……的
 property: n. 特性，性质
 prospect: v. 勘探
@@ -265,9 +265,9 @@ return: n. 收益，申报表
 reverse: n. 挫折，失败
 rifle: v. 迅速翻找
 rival: v. 与……匹敌
-rocket: v. 飞涨
+rocket: v. 飞涨 = 猛涨
 sack: v. 解雇，洗劫 = 解雇
-saddle: v. 使承担（重任）
+saddle: v. 使承担（重任） = 使负担
 sanction: v. 批准，认可
 sandwich: v. 把……夹在中间
 scale: v. 攀登
@@ -295,7 +295,7 @@ spell: n. 一段时间，咒语
 spot: v. 发现，认出
 square: v. 与……相符，使一致
 stable: n. 马厩
-staff: v. 给……配备职员
+staff: v. 给……配备职员 = 为……配备人员
 stage: v. 举行，组织
 stall: v. 拖延，熄火
 staple: adj. 主要的，基本的
@@ -308,12 +308,12 @@ strain: n. 品种，（病毒的）株
 strip: v. 剥夺
 stroke: n. 中风
 subject: v. 使遭受
-subscribe: v. 赞同（观点）
+subscribe: v. 赞同（观点） = 同意（观点）；同意
 succeed: v. 继承，接替
 surface: v. 显露，浮出水面
 suspect: adj. 可疑的
 swamp: v. 使应接不暇，淹没
-tailor: v. 使适合，专门定制
+tailor: v. 使适合，专门定制 = 专门定做；专门制作；使适应
 tap: v. 开发，利用
 tax: v. 使负重担，耗尽
 temper: v. 使缓和
@@ -325,12 +325,12 @@ till: v. 耕种
 trace: n. 微量
 trail: v. 落后
 uniform: adj. 一致的，统一的
-utter: adj. 完全的，彻底的
+utter: adj. 完全的，彻底的 = 十足的
 vehicle: n. 媒介，手段
 vein: n. 风格，方式
 vessel: n. 血管，容器
 virtual: adj. 实质上的
-wage: v. 发动（战争） = 发动；开展
+wage: v. 发动（战争） = 发动；开展；进行（战争）
 warrant: v. 使有必要，证明……正当 = 使正当
 wax: v. （月亮）渐圆，增强
 weather: v. 经受住，渡过（难关）
