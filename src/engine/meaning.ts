@@ -185,8 +185,9 @@ export const withoutParts = (text: string) =>
     .map(line => line.replace(PREFIX, ''))
     .join('\n')
 
-/** The text of a meaning in which rare senses look like all others. */
-export const withoutRareMarks = (text: string) => text.replace(/(?<!\p{Script=Han})僻\s*[:：]\s*/gu, '')
+/** The text of a meaning in which rare senses look like all others: no mark, and no line of their own beside one of the same part of speech. */
+export const withoutRareMarks = (text: string) =>
+  text.replace(/(?<!\p{Script=Han})僻\s*[:：]\s*/gu, '').replace(/^((?:[a-z]+\.\/?)+ )(.*)\n\1/, '$1$2；')
 
 const shortVerb = (name: string) => (name === 'vi' || name === 'vt' || name === 'vlink' ? 'v' : name)
 

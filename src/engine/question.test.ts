@@ -43,7 +43,11 @@ describe('every question', () => {
     ]
     const labels = (...pool: typeof rare) => generateQuestion(rare[0], pool, 'en_to_zh').options.map(({ label }) => label.includes('僻'))
     expect(labels(...rare)).toEqual([true, true, true, true])
-    expect(labels(...rare.slice(0, 3), item('e', 'harvest', 'v. 收获'))).toEqual([false, false, false, false])
+    const ordinary = item('e', 'harvest', 'v. 收获')
+    expect(labels(...rare.slice(0, 3), ordinary)).toEqual([false, false, false, false])
+    // Nor does the right one have two lines for its verbs.
+    const { options } = generateQuestion(rare[3], [rare[3], ordinary], 'en_to_zh')
+    expect(options.find(({ correct }) => correct)?.label).toBe('v. 患上（疾病）；冲洗（胶片）；发展')
   })
 
   it('is the same for the same seed, on every machine', () => {
