@@ -155,12 +155,15 @@ test('signs that nobody sees keep no text from its translation', () => {
 })
 
 test('a Chinese sentence on a page goes on without a gap', () => {
-  const page = ['第二章 他终于在天黑以前到了', '他终于在天黑以前回到了家，', '可是那时候门口没有一个人。', 'Nobody was there.']
-  expect(paragraphsOf(page.map((text, i) => pdfLine(text, i, 10)))).toEqual([
-    page[0],
-    '他终于在天黑以前回到了家，可是那时候门口没有一个人。',
-    page[3],
-  ])
+  const story = [
+    '他终于在天黑以前回到了家，',
+    '可是那时候门口没有一个人。',
+    '“有人在吗？”他在外面问，',
+    '“我回来了。”',
+    'Nobody was there.',
+  ]
+  const page = ['第二章 他终于在天黑以前到了', ...story].map((text, i) => pdfLine(text, i, 10))
+  expect(paragraphsOf(page)).toEqual([page[0].text, story.slice(0, 4).join(''), story[4]])
 })
 
 test('a page’s paragraphs, also short ones and those in columns', () => {

@@ -1,5 +1,6 @@
 import { hyphenBetween } from '../../engine/spelling.ts'
 import { numberedHeading } from './headings.ts'
+import { detectLanguage } from './languages.ts'
 
 /** A line on a page. */
 export interface Line {
@@ -21,10 +22,10 @@ interface Placed extends Line {
   width: number
   /** How wide the text is. */
   space: number
+  isChinese: boolean
 }
 
 const CHINESE = /[\u3001-\u9fff\uff01-\uff5e]/
-const isChinese = ({ text }: Line) => CHINESE.test(text[0])
 const isOnlyChinese = ({ text }: Line) => CHINESE.test(text) && !/[A-Za-z]/.test(text)
 const isOnlyEnglish = ({ text }: Line) => /[A-Za-z]/.test(text) && !CHINESE.test(text)
 const isAlike = (one: Line, other: Line) => Math.abs(one.height - other.height) < one.height * 0.15
@@ -42,12 +43,12 @@ const NEAR = 8
 function placed(columns: readonly (readonly Line[])[]): Placed[] {
   const lines = columns.flatMap(column => {
     const left = lowest(column.map(({ x }) => x))
-    return column.map(line => ({ ...line, indent: line.x - left, width: line.end - left }))
+    return column.map(line => ({ ...line, indent: line.x - left, width: line.end - left, isChinese: detectLanguage(line.text) === 'zh' }))
   })
   return lines.map((line, i) => {
     const near = lines
       .slice(Math.max(0, i - NEAR), i + 2)
-      .filter(other => isAlike(line, other) && isChinese(line) === isChinese(other) && isWhole(line) === isWhole(other))
+      .filter(other => isAlike(line, other) && line.isChinese === other.isChinese && isWhole(line) === isWhole(other))
     return { ...line, space: Math.max(...near.map(({ width }) => width)) }
   })
 }
@@ -121,7 +122,7 @@ export function paragraphsOf(columns: readonly (readonly Line[])[], known: { pit
     if ((isOnlyEnglish(before) && isOnlyChinese(line)) || (isOnlyChinese(before) && isOnlyEnglish(line))) return true
     if (isTitle(before) && !/^[a-z]/.test(line.text)) return true
     const ended = endsSentence(before.text)
-    if (ended && (line.indent > line.height * 0.8 || OPENING.test(line.text) || isChinese(before) !== isChinese(line))) return true
+    if (ended && (line.indent > line.height * 0.8 || OPENING.test(line.text) || before.isChinese !== line.isChinese)) return true
     return !breaksOff(before, line) && roomIn(before, line) > SLACK
   }
 
@@ -138,7 +139,7 @@ export function paragraphsOf(columns: readonly (readonly Line[])[], known: { pit
     }
     const paragraph = paragraphs[paragraphs.length - 1]
     const hyphen = hyphenBetween(before.text, line.text)
-    const isOne = /\w-$/.test(before.text) || (CHINESE.test(before.text.slice(-1)) && isChinese(line))
+    const isOne = /\w-$/.test(before.text) || (before.isChinese && line.isChinese && !/\w\n\w/.test(`${before.text}\n${line.text}`))
     if (hyphen !== null) paragraph.push(paragraph.pop()!.slice(0, -1) + hyphen, unquoted(line))
     else paragraph.push(isOne ? '' : ' ', unquoted(line))
   }
