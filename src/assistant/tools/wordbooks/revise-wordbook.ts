@@ -2,6 +2,7 @@ import { AppError } from '../../../cloud/errors.ts'
 import type { WordbookItemRow } from '../../../cloud/wordbooks.ts'
 import type { CompleteEntry } from '../../../engine/complete-vocabulary.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
+import { isRecord, textOf } from '../../../engine/loose.ts'
 import { normalizeVocabularyText } from '../../../engine/spelling.ts'
 import { completeVocabularyMeaning } from '../../../library/import/complete-entry.ts'
 import { lexicalTypeOf } from '../../../library/import/vocabulary-rows.ts'
@@ -108,6 +109,20 @@ const withRest = <Part extends object>(part: Part, other: Part): Part => {
   return { ...part, ...Object.fromEntries(Object.entries(other).filter(([field]) => isEmpty(part[field as keyof Part]))) }
 }
 
+/** The document, with the meanings of words that the book has where it gives none: who adds an example says nothing of them. */
+function withMeanings(document: Record<string, unknown>, entries: readonly CompleteEntry[]) {
+  if (!Array.isArray(document.entries)) return document
+  const given = document.entries.map(entry => {
+    const senses: unknown[] = isRecord(entry) && Array.isArray(entry.senses) ? entry.senses : []
+    const name = normalizeVocabularyText(textOf(entry?.lemma))
+    const known = entries.find(each => namesOf(each).includes(name))?.senses ?? []
+    const isNew = senses.length > known.length || senses.some(sense => !isRecord(sense) || textOf(sense.meaning_zh))
+    if (isNew) return entry
+    return { ...entry, senses: known.map((sense, i) => ({ ...sense, ...(senses[i] as object), meaning_zh: sense.meaning_zh })) }
+  })
+  return { ...document, entries: given }
+}
+
 function changedEntries(entries: readonly CompleteEntry[], { given, pairs, removed }: Changes): CompleteEntry[] {
   const kept = entries.filter(entry => !namesOf(entry).some(name => removed.has(name)))
   const plain = pairs.length ? plainEntries(pairs.map(({ inputText, meaningZh }) => [inputText, meaningZh])) : []
@@ -121,7 +136,7 @@ export const reviseWordbook = tool({
   name: 'revise_wordbook',
   title: '修改词书',
   description:
-    '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加在最后，书中已有的换成新写法（没写的音标、例句、搭配保留，写了例句就取代原来的）；removeLemmas移除；其余词条不变，不必重传。save:true当即保存，应用会请用户确认；还要分批添加时不传，最后save_wordbook。',
+    '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加在最后，书中已有的换成新写法（没写的音标、释义、例句、搭配保留，写了例句就取代原来的）；removeLemmas移除；其余词条不变，不必重传。save:true当即保存，应用会请用户确认；还要分批添加时不传，最后save_wordbook。',
   inputSchema: object(
     {
       wordbookId: text(100),
@@ -147,8 +162,12 @@ export const reviseWordbook = tool({
 
     const title = args.title?.trim() || wordbook.title
     const rich = await run(context, () => getRichRevision(revision.id))
+    // A simple book stays one, with what its entries mean and however many they are, until it is given full entries.
+    const standing = rich
+      ? rich.entries.map((entry, i) => (rows[i].correction_id ? correctedEntry(entry, rows[i].display_text, rows[i].meaning_zh) : entry))
+      : args.document && plainEntries(rows.map(row => [row.display_text, row.meaning_zh]))
     const changes: Changes = {
-      given: args.document ? parseDocument(args.document).document.entries : [],
+      given: args.document ? parseDocument(withMeanings(args.document, standing!)).document.entries : [],
       pairs: args.pairs?.trim() ? await itemsOf(context, args.pairs) : [],
       removed: new Set((args.removeLemmas ?? []).map(normalizeVocabularyText)),
     }
@@ -156,10 +175,7 @@ export const reviseWordbook = tool({
     const unknown = [...changes.removed].find(name => !names.includes(name))
     if (unknown !== undefined) throw nothingThere(`词条“${unknown}”`)
 
-    // A simple book stays one, with what its entries mean and however many they are, until it is given full entries.
-    const entries = rich
-      ? rich.entries.map((entry, i) => (rows[i].correction_id ? correctedEntry(entry, rows[i].display_text, rows[i].meaning_zh) : entry))
-      : changes.given.length && plainEntries(rows.map(row => [row.display_text, row.meaning_zh]))
+    const entries = (rich || changes.given.length > 0) && standing
     const about = { wordbookId: id, revisionId: revision.id }
     const draft = await prepare(
       context,

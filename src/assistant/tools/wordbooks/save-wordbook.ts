@@ -13,7 +13,7 @@ import { ready } from '../../../private_library/store.ts'
 import { stableId } from '../keys.ts'
 import { object, text } from '../schema.ts'
 import { refreshWordbooks } from '../teaching/assignments.ts'
-import { run, type ToolContext, type ToolResult, tool } from '../tool.ts'
+import { run, shortened, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { parseDocument } from './documents.ts'
 import { type Draft, type DraftItem, loadDraft, samplesOf, saveDraft } from './drafts.ts'
 import { readUserWordbook } from './wordbooks.ts'
@@ -130,6 +130,7 @@ export async function save(context: ToolContext, draftId: string): Promise<ToolR
 }
 
 const NAMED = 10
+const onOneLine = (meaning: string) => shortened(meaning.replace(/\s+/g, ' '))
 const some = (words: readonly string[]) => words.slice(0, NAMED).join('、') + (words.length > NAMED ? '等' : '')
 
 /** What a revision does to its book: who has asked for two more words loses none of the others unseen, nor what they mean. */
@@ -154,7 +155,8 @@ async function changesOf(context: ToolContext, draft: Draft): Promise<string> {
     新增: [...after].flatMap(([key, { inputText }]) => (before.has(key) ? [] : inputText)),
     修改: [...after].flatMap(([key, { inputText, meaningZh }]) => {
       const row = before.get(key)
-      return !row || (row.meaning_zh === meaningZh && row.display_text === inputText) ? [] : inputText
+      if (!row || (row.meaning_zh === meaningZh && row.display_text === inputText)) return []
+      return row.meaning_zh === meaningZh ? inputText : `${inputText}（${[row.meaning_zh, meaningZh].map(onOneLine).join(' → ')}）`
     }),
     新增例句的: withOwn(draft.document?.entries, rich?.entries),
     原有例句不再保留的: withOwn(rich?.entries, draft.document?.entries),

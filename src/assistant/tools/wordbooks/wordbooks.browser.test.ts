@@ -166,7 +166,9 @@ it('revises a simple book from its own rows, and corrects an entry', async () =>
   })
   await done(editWordbookDraft, { draftId: revision.draftId, removeLemmas: ['WORDB'] })
   expect(await saveWordbook.execute({ draftId: revision.draftId }, newCall())).toMatchObject({
-    details: { name: '《第一课（新）》换成新的版本，共4个词条，原名《第一课》，新增1个：adapt，修改1个：wordc，移除2个：worda、wordb' },
+    details: {
+      name: '《第一课（新）》换成新的版本，共4个词条，原名《第一课》，新增1个：adapt，修改1个：wordc（vt. 实现2 → 换了），移除2个：worda、wordb',
+    },
   })
   // It arrives, but nobody hears of it.
   vi.mocked(confirm).mockImplementationOnce(async () => {
@@ -215,9 +217,9 @@ it('keeps of a full entry what its new form says nothing of, and says whose exam
       { phrases: [], senses: [{ examples: [] }] },
     ],
   })
-  const other = { wordbookId, document: entry({ examples: [example('We accept.')] }), save: true }
+  const other = { wordbookId, document: entry({ meaning_zh: '', examples: [example('We accept.')] }), save: true }
   expect(await reviseWordbook.execute(other, newCall())).toMatchObject({
-    details: { name: expect.stringMatching(/原有例句不再保留的1个：accept$/) },
+    details: { name: expect.stringMatching(/共2个词条，新增例句的1个：accept，原有例句不再保留的1个：accept$/) },
   })
 })
 
@@ -234,7 +236,9 @@ it('corrects in a full book the word that is meant, and says which', async () =>
   const { wordbookId } = await done(saveWordbook, { draftId })
   const revised = await done(reviseWordbook, { wordbookId, pairs: 'polish 磨光\ncolour 色彩\nice cream 冰激凌' })
   expect(await saveWordbook.execute({ draftId: revised.draftId }, newCall())).toMatchObject({
-    details: { name: '《第二课》换成新的版本，共4个词条，修改3个：polish、colour、ice cream' },
+    details: {
+      name: '《第二课》换成新的版本，共4个词条，修改3个：polish（擦亮 → 磨光）、colour（颜色 → 色彩）、ice cream（冰淇淋 → 冰激凌）',
+    },
   })
   const outdated = await done(reviseWordbook, { wordbookId, removeLemmas: ['polish'] })
   await done(saveWordbook, { draftId: revised.draftId })
