@@ -74,7 +74,7 @@ function chineseTerms(lexeme: Lexeme): Map<string, number> {
   for (const [part, { pos, text }] of meaningOf(lexeme).entries()) {
     for (const [i, sense] of text.split('；').slice(0, 3).entries()) {
       const bare = sense.replace(/（[^）]*）/g, '').replaceAll('……', '')
-      for (const text of [sense, bare, pos.startsWith('ad') ? bare.replace(/[的地]$/, '') : '']) {
+      for (const text of [sense, bare, /^(?:ad|det)/.test(pos) ? bare.replace(/[的地]$/, '') : '']) {
         const term = normalize(text)
         if (term && !terms.has(term)) terms.set(term, part + i)
       }
