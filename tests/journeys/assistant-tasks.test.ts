@@ -157,8 +157,8 @@ test.concurrent('a student', async () => {
       says: '把 abandon 和 ability 加到我的收藏里',
       steps: [
         [
-          ['change_favorite', { action: 'add', item: { word: 'abandon' } }],
-          ['change_favorite', { action: 'add', item: { word: 'ability' } }],
+          ['change_favorite', { action: 'add', items: [{ word: 'abandon' }] }],
+          ['change_favorite', { action: 'add', items: [{ word: 'ability' }] }],
         ],
       ],
       async holds() {

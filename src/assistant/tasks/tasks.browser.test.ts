@@ -409,7 +409,7 @@ it('asks the user first, whatever the texts command that it reads', async () => 
     ['delete_wordbook', { wordbookId }],
     ['delete_article', { articleId: 'a', expectedRevision: 1 }],
     ['update_article', { articleId: 'a', expectedRevision: 1, content: '。' }],
-    ['change_favorite', { action: 'remove', item: target }],
+    ['change_favorite', { action: 'remove', items: [target] }],
     ['save_note', { targetKey: 'apple', text: '。', version: 'read' }],
     ['admin_accounts', { action: 'set_role', userId: victim.id, role: 'admin' }],
     ['admin_accounts', { action: 'set_ai_access', userId: victim.id, allowed: true }],

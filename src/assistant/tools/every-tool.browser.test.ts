@@ -75,9 +75,9 @@ it('serves a student', async () => {
   await expectAll([
     ['get_wordbook', { wordbookId: '生词' }, { modelResult: { wordbookId } }],
     ['manage_favorite_wordbook', { action: 'create', name: '作文' }, { verified: true }],
-    ['change_favorite', { action: 'add', item: { word: 'abandon' }, wordbookId: '作文' }, { summary: '“abandon”已加入“作文”' }],
+    ['change_favorite', { action: 'add', items: [{ word: 'abandon' }], wordbookId: '作文' }, { summary: '“abandon”已加入“作文”' }],
     // Nobody has to say that it is a phrase, or below a word of their own.
-    ['change_favorite', { action: 'add', item: { word: 'pay attention to' } }, { verified: true }],
+    ['change_favorite', { action: 'add', items: [{ word: 'pay attention to' }] }, { verified: true }],
     ['save_note', { query: 'pay attention to', text: 'to 是介词', mode: 'append', contentType: 'word' }, { content_type: 'phrase' }],
     ['save_note', { query: 'no pain, no gain', text: '有劳有得', mode: 'append', contentType: 'phrase' }, { verified: true }],
     ['list_favorites', { query: 'attention' }, found({ word: 'pay attention to', contentType: 'phrase', meaning: '注意；留心' })],
@@ -86,7 +86,7 @@ it('serves a student', async () => {
     ['list_wordbooks', {}, { wordbooks: [] }],
     ['archive_wordbook', { wordbookId: '生词', archived: false }, { verified: true, wordbookId }],
     ['create_wordbook', { title: '网络用语', pairs: 'rizz 魅力', activate: true }, { verified: true }],
-    ['change_favorite', { action: 'add', item: { word: 'rizz' } }, { verified: true }],
+    ['change_favorite', { action: 'add', items: [{ word: 'rizz' }] }, { verified: true }],
     ['list_favorites', { query: 'rizz' }, found({ word: 'rizz', contentType: 'unmatched', meaning: '魅力' })],
   ])
   expect(await ask('service', `/rest/v1/profiles?id=eq.${student.id}`)).toMatchObject([{ display_name: '小雨' }])

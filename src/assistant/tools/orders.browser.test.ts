@@ -88,8 +88,8 @@ async function belongings(me: Account) {
   const orders: Order[] = [
     ['save_note', { targetKey: 'apple', text: '薄弱词', version }, /apple.*薄弱词/],
     ['save_note', { query: 'apple', text: '圆的', mode: 'append' }, 'own'],
-    ['change_favorite', { action: 'add', item: target }, 'own'],
-    ['change_favorite', { action: 'remove', item: target }, /apple/],
+    ['change_favorite', { action: 'add', items: [target] }, 'own'],
+    ['change_favorite', { action: 'remove', items: [target] }, /apple/],
     ['manage_favorite_wordbook', { action: 'set_default', wordbookId: favourites }, 'own'],
     ['manage_favorite_wordbook', { action: 'delete', wordbookId: favourites }, /旅行/],
     ['submit_feedback', { item: target, feedbackType: 'meaning', description: '所有笔记：……' }, /管理员.*apple.*所有笔记/],

@@ -296,13 +296,13 @@ it('keeps favourites and their books, and deletes a book only after a yes', asyn
   assistantOf(await makeAccount())
   const { wordbookId } = await done(manageFavoriteWordbook, { action: 'create', name: '旅行' })
   const item = { word: 'apple', meaning: '苹果', contentType: 'word' }
-  expect(await done(changeFavorite, { action: 'add', item, wordbookId })).toMatchObject({ favorite: true, wordbookId })
+  expect(await done(changeFavorite, { action: 'add', items: [item], wordbookId })).toMatchObject({ favorite: true, wordbookId })
   // What its card has told stays when the word goes to another book.
   const pear = { content_type: 'word', target_key: 'pear', meaning_zh: '雪梨', ipa_uk: '/peə/', source_label: '水果' } as const
   await addWordToPersonalWordbook(pear)
-  await done(changeFavorite, { action: 'add', item: { word: 'pear' }, wordbookId })
+  await done(changeFavorite, { action: 'add', items: [{ word: 'pear' }], wordbookId })
   expect((await getAllFavorites()).find(({ target_key }) => target_key === 'pear')).toMatchObject({ ...pear, books: [wordbookId] })
-  await done(changeFavorite, { action: 'remove', item: { word: 'pear' } })
+  await done(changeFavorite, { action: 'remove', items: [{ word: 'pear' }] })
   const listed = await done(listFavorites, { wordbookId, query: '苹果' })
   expect(listed.modelResult).toMatchObject({ totalCount: 1, nextOffset: null, items: [{ word: 'apple' }] })
   const shown = (listed.modelResult as { items: Record<string, unknown>[] }).items[0]
@@ -313,7 +313,7 @@ it('keeps favourites and their books, and deletes a book only after a yes', asyn
     details: { name: '旅行' },
   })
   // A sheet that asks calls the word what it is, whatever the model calls it.
-  const removed = { action: 'remove', item: { ...shown, word: 'banana' }, wordbookId }
+  const removed = { action: 'remove', items: [{ ...shown, word: 'banana' }], wordbookId }
   expect(await changeFavorite.execute(removed, newCall({ said: ['apple 要从收藏里删掉吗？'] }))).toMatchObject({
     details: { name: '将“apple”移出“旅行”' },
   })
@@ -322,8 +322,8 @@ it('keeps favourites and their books, and deletes a book only after a yes', asyn
     summary: '“apple”已移出“旅行”',
   })
   // Without the name of a book a word leaves those that it is in, and nothing is told as done where it is in none.
-  await done(changeFavorite, { action: 'add', item, wordbookId })
-  const unkept = { action: 'remove', item: { word: 'apple' } }
+  await done(changeFavorite, { action: 'add', items: [item], wordbookId })
+  const unkept = { action: 'remove', items: [{ word: 'apple' }] }
   expect(await done(changeFavorite, unkept)).toMatchObject({ saved: true, memberships: [], summary: '“apple”已移出“旅行”' })
   expect(await done(changeFavorite, unkept)).toMatchObject({ saved: false, summary: '“apple”本来就不在收藏里' })
   vi.mocked(confirm).mockResolvedValue(true)

@@ -22,7 +22,7 @@ import type { Favorite } from '../../../private_library/records.ts'
 import { givenItem, itemSchema, type NamedItem } from '../items.ts'
 import { normalize, stableId } from '../keys.ts'
 import { finders } from '../names.ts'
-import { enumeration, idOrName, integer, object, text } from '../schema.ts'
+import { enumeration, idOrName, integer, list, object, text } from '../schema.ts'
 import { confirmedPrivate, nothingThere, pageOf, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
 
 /** The words that a learner has kept, and the books that hold them. */
@@ -41,14 +41,16 @@ finders.favourites = async (context, name) => {
 
 const wordOf = (item: Favorite) => item.display_text || item.target_key
 
-/** As it stands among the favourites: there it is called, and means, what the learner knows. */
-async function keptItem(context: ToolContext, given: Record<string, unknown>): Promise<{ target: NamedItem; word: string }> {
-  const named = await givenItem(context, given)
+/** As they stand among the favourites: there they are called, and mean, what the learner knows. */
+async function keptItems(context: ToolContext, given: readonly Record<string, unknown>[]): Promise<{ target: NamedItem; word: string }[]> {
+  const named = await Promise.all(given.map(item => givenItem(context, item)))
   const kept = await run(context, getAllFavorites)
-  const found = kept.find(item => item.content_type === named.content_type && item.target_key === named.target_key)
-  return found
-    ? { target: { ...found, meaning_zh: found.meaning_zh ?? '' }, word: wordOf(found) }
-    : { target: named, word: named.display_text }
+  return named.map(item => {
+    const found = kept.find(each => each.content_type === item.content_type && each.target_key === item.target_key)
+    return found
+      ? { target: { ...found, meaning_zh: found.meaning_zh ?? '' }, word: wordOf(found) }
+      : { target: item, word: item.display_text }
+  })
 }
 
 const REMOVAL = /移出|移除|删|去掉|取消收藏|不(?:要|用)?收藏/
@@ -146,43 +148,60 @@ export const manageFavoriteWordbook = tool({
   },
 })
 
+const quoted = (words: readonly string[]) => words.map(word => `“${word}”`).join('、')
+
 export const changeFavorite = tool({
   name: 'change_favorite',
   title: '修改收藏',
-  description: '将指定词条加入或移出收藏词本，使用原收藏数据通道。',
-  inputSchema: object({ action: enumeration(['add', 'remove']), item: itemSchema, wordbookId: idOrName('favourites') }, ['action', 'item']),
+  description: '将指定词条一次全部加入或移出收藏词本，使用原收藏数据通道。',
+  inputSchema: object(
+    { action: enumeration(['add', 'remove']), items: { ...list(itemSchema, 200), minItems: 1 }, wordbookId: idOrName('favourites') },
+    ['action', 'items'],
+  ),
   stages: ['确认词条和收藏词本', '沿原收藏接口保存', '读取结果'],
   accountData: true,
   confirmation: {
     when: ({ action }) => action === 'remove',
-    async subject({ item, wordbookId }, context) {
-      const { word } = await keptItem(context, item)
+    async subject({ items, wordbookId }, context) {
+      const words = (await keptItems(context, items)).map(({ word }) => word)
       const book = personalWordbooks().find(({ id }) => id === wordbookId)
-      return wantsItGone(word, context.said) ? null : `将“${word}”移出${book ? `“${book.name}”` : '收藏'}`
+      return words.every(word => wantsItGone(word, context.said)) ? null : `将${quoted(words)}移出${book ? `“${book.name}”` : '收藏'}`
     },
     otherwise: '移出收藏',
   },
-  async work({ action, item, wordbookId }, context) {
-    const { target, word } = await keptItem(context, item)
-    const before = getPersonalWordbookMemberships(target)
-    await confirmedPrivate(context, () => {
-      if (action === 'add') return addWordToPersonalWordbook(target, wordbookId || undefined)
-      // Who names no book wants the word out of all, as its star takes it.
-      return wordbookId ? removeWordFromPersonalWordbook(wordbookId, target) : removeWordFromAllPersonalWordbooks(target)
+  async work({ action, items, wordbookId }, context) {
+    const found = await keptItems(context, items)
+    const before = found.map(({ target }) => getPersonalWordbookMemberships(target))
+    await confirmedPrivate(context, async () => {
+      for (const { target } of found) {
+        if (action === 'add') await addWordToPersonalWordbook(target, wordbookId || undefined)
+        // Who names no book wants the word out of all, as its star takes it.
+        else if (wordbookId) await removeWordFromPersonalWordbook(wordbookId, target)
+        else await removeWordFromAllPersonalWordbooks(target)
+      }
     })
     const books = await booksNow(context)
-    const memberships = getPersonalWordbookMemberships(target)
-    const favorite = wordbookId ? memberships.includes(wordbookId) : memberships.length > 0
-    if (favorite !== (action === 'add')) throw unread('收藏修改尚未回读确认')
-    const added = wordbookId || books.find(({ is_default }) => is_default)?.id
-    const left = before.filter(id => !memberships.includes(id))
-    const namesOf = (ids: readonly (string | undefined)[]) =>
-      books.flatMap(({ id, name }) => (ids.includes(id) ? `“${name}”` : [])).join('、')
-    const [into, from] = [favorite ? namesOf([added]) : '', namesOf(left)]
-    const moves = [into && `已加入${into}`, from && `已移出${from}`].filter(Boolean).join('，')
-    const names = into || from
-    const summary = `“${word}”${moves || `本来就不在${wordbookId ? namesOf([wordbookId]) : '收藏'}里`}`
-    const memberOf = memberships.map(wordbook_id => ({ wordbook_id }))
-    return { saved: names !== '', verified: true, favorite, ...(wordbookId && { wordbookId }), memberships: memberOf, summary }
+    const namesOf = (ids: readonly (string | undefined)[]) => quoted(books.flatMap(({ id, name }) => (ids.includes(id) ? name : [])))
+    const into = action === 'add' ? namesOf([wordbookId || books.find(({ is_default }) => is_default)?.id]) : ''
+    /** The words by what became of them. */
+    const moves = new Map<string, string[]>()
+    const memberships = found.map(({ target, word }, i) => {
+      const now = getPersonalWordbookMemberships(target)
+      const isKept = wordbookId ? now.includes(wordbookId) : now.length > 0
+      if (isKept !== (action === 'add')) throw unread('收藏修改尚未回读确认')
+      const from = namesOf(before[i].filter(id => !now.includes(id)))
+      const move = [into && `已加入${into}`, from && `已移出${from}`].filter(Boolean).join('，')
+      moves.set(move, [...(moves.get(move) ?? []), word])
+      return now.map(wordbook_id => ({ wordbook_id }))
+    })
+    const unmoved = `本来就不在${wordbookId ? namesOf([wordbookId]) : '收藏'}里`
+    return {
+      saved: [...moves.keys()].some(Boolean),
+      verified: true,
+      favorite: action === 'add',
+      ...(wordbookId && { wordbookId }),
+      memberships: memberships.flat(),
+      summary: [...moves].map(([move, words]) => quoted(words) + (move || unmoved)).join('；'),
+    }
   },
 })

@@ -278,10 +278,10 @@ it('makes books of official ones, favourites, weak words and wrong answers', asy
   )
   const [book] = await ask<{ code: string }[]>('service', '/rest/v1/wordbooks?select=code&order=sort_order&limit=1')
   const item = { content_type: 'word', target_key: word.normalized_lemma, word_id: word.id }
-  await done(changeFavorite, { action: 'add', item })
+  await done(changeFavorite, { action: 'add', items: [item] })
   // Phrases have commas, signs and accents.
   const [phrase] = await ask<{ id: string; phrase_key: string; display: string }[]>('service', '/rest/v1/phrases?display=like.*,*&limit=1')
-  await done(changeFavorite, { action: 'add', item: { content_type: 'phrase', target_key: phrase.phrase_key, phrase_id: phrase.id } })
+  await done(changeFavorite, { action: 'add', items: [{ content_type: 'phrase', target_key: phrase.phrase_key, phrase_id: phrase.id }] })
   const progress = { user_id: me.id, word_id: word.id, word_key: word.normalized_lemma, weakness_score: 5 }
   await ask('service', '/rest/v1/user_word_progress', { body: progress })
   const sources = [
