@@ -53,26 +53,17 @@ export interface Heading {
   number: number | null
   /** Written with “##”. */
   marked: boolean
-  /** It says more than a number. */
-  named: boolean
 }
 
 const WORD = WORDS.toReversed().join('|').replaceAll('-', '[ -]')
 const ENGLISH = new RegExp(`^chapter[ \\t]+(\\d+|[ivxlcdm]+|${WORD})(?=$|[ \\t.:：、—–-])(.*)$`, 'i')
 const CHINESE = /^第[ \t]*([零〇一二三四五六七八九十百千万两壹贰叁肆伍陆柒捌玖拾佰仟\d]+)[ \t]*章(?=$|[ \t:：、.．—–（(《【-])(.*)$/
-/** “Chapter 3 explains …” is a sentence. */
-const PROSE = /^(?:is|was|has|had|will|would|can|could|should|discusses|explains|describes|mentions|tells|covers)\b/i
-/** So is “Chapter 3 of the book says why.” */
-const SENTENCE = /^[a-z].*[.!?]["'”’)]*$/
-
 export function numberedHeading(line: string): Heading | null {
   const english = ENGLISH.exec(line)
   const [, numeral, rest] = english ?? CHINESE.exec(line) ?? []
   if (!numeral) return null
-  const suffix = rest.trim()
-  if (english && (PROSE.test(suffix) || SENTENCE.test(suffix))) return null
-  const name = suffix.replace(/^[.:：、．—–-]+[ \t]*/, '')
-  return { title: line, number: readNumeral(numeral), marked: false, named: name !== '' }
+  // “Chapter 3 explains why” is a sentence.
+  return english && /^[a-z]/.test(rest.trim()) ? null : { title: line, number: readNumeral(numeral), marked: false }
 }
 
 export function headingOf(text: string): Heading | null {
@@ -81,7 +72,7 @@ export function headingOf(text: string): Heading | null {
   if (marked === undefined) return numberedHeading(line)
   const title = ` ${rest}`.replace(/(?<![ \t])[ \t]+#+[ \t]*$/, '').trim()
   if (!title) throw new AppError('章节标题不能为空，请在 ## 后填写标题', { code: 'ARTICLE_CHAPTER_TITLE_EMPTY' })
-  return { title, number: numberedHeading(title)?.number ?? null, marked: true, named: true }
+  return { title, number: numberedHeading(title)?.number ?? null, marked: true }
 }
 
 /** The lines that are headings, by their positions; a table of contents has none. */
@@ -100,10 +91,7 @@ export function findHeadings(lines: readonly string[]): Headings {
   const contents = contentsLines(lines, all)
   const found = [...all].filter(([i]) => !contents.has(i))
   const marked = found.filter(([, heading]) => heading.marked)
-  /** The languages in which titles say more than a number. */
-  const named = new Set(found.flatMap(([, heading]) => (heading.named ? detectLanguage(heading.title) : [])))
-  const counting = marked.length > 0 ? marked : found.filter(([, heading]) => heading.named || !named.has(detectLanguage(heading.title)))
-  return { all: new Map(found), counting: new Set(withText(lines, counting).map(([i]) => i)) }
+  return { all: new Map(found), counting: new Set(withText(lines, marked.length > 0 ? marked : found).map(([i]) => i)) }
 }
 
 type Found = [at: number, heading: Heading]

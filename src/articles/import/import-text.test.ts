@@ -368,14 +368,6 @@ test('lines that end at the edge of a page make one paragraph', () => {
     'of them reaching for his phone.',
   ]
   expect(parseImport(lines(...sentence)).content).toBe(sentence.join(' ').replace('- ', '-'))
-  const answer = [
-    'Your sister wrote this morning that:',
-    '> the parcel has come, and the old clock in',
-    '> it is still going.',
-    '>',
-    '> Love, Anna',
-  ]
-  expect(parseImport(lines(...answer)).content).toBe(lines(answer[0], `${answer[1]} it is still going.`, answer[4]))
   const winter = [
     '那年冬天来得特别早，村口的池塘十月底就',
     '结了冰。我和弟弟每天放学以后都要绕到池',

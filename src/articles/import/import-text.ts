@@ -57,7 +57,7 @@ function withParagraphs(text: string, areApart: boolean, isWrapped = false): str
   const widthOf = (line: string) => line.length + (line.match(/[\u2e80-\uffff]/g)?.length ?? 0)
   const lines = text.split('\n').flatMap((line, i) => {
     const [x, end] = [widthOf(line) - widthOf(line.trimStart()), widthOf(line.trimEnd())]
-    return /[^\s>]/.test(line) ? { text: line.trim(), x, end, y: -3 * i, height: 3 } : []
+    return line.trim() ? { text: line.trim(), x, end, y: -3 * i, height: 3 } : []
   })
   const paragraphs = paragraphsOf([lines], { pitch: 1, isWrapped: isWrapped || undefined })
   if (areApart) return paragraphs.join('\n\n')

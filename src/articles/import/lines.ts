@@ -62,15 +62,10 @@ function roomIn({ space, width }: Placed, { text, x, end }: Line): number {
 /** A full line may seem to have so much room left, since letters aren't equally wide. One that stops early has clearly more. */
 const [SLACK, CLEARLY] = [0.02, 0.1]
 
-const endsSentence = (text: string) => /[.!?。！？…:：]["'”’」』）)]*$/.test(text) && !/\b(?:Mrs?|Ms|Dr|Prof|St)\.$/.test(text)
+const endsSentence = (text: string) => /[.!?。！？…:：]["'”’」』）)]*$/.test(text)
 const isTitle = ({ text }: Line) => text.startsWith('#') || numberedHeading(text) !== null
 /** Of a question or an answer in an examination, of an entry in a list, or of what somebody says in a dialogue. */
 const OPENING = /^(?:(?:\d{1,3}|[A-G])[.．、)]\s*\D|\[[A-Z]\]|[•·●-]\s|[A-Z][A-Za-z]{0,15}[:：])/
-
-/** Answers to e-mails have it before every line of what they quote. */
-const QUOTE = /^[>\s]+/
-const quoteOf = ({ text }: Line) => QUOTE.exec(text)?.[0].trim()
-const unquoted = ({ text }: Line) => text.replace(QUOTE, '')
 
 /** No page is narrower, in heights of its letters: shorter lines are notes, verses and entries of lists. */
 const NARROWEST = 11
@@ -78,7 +73,7 @@ const NARROWEST = 11
 /** Whether a sentence goes on in the next line: in small letters, or behind a full line of Chinese. */
 const breaksOff = (line: Placed, next: Line) =>
   line.width >= NARROWEST * line.height &&
-  ((/[A-Za-z,;-]$/.test(line.text) && /^[a-z]/.test(unquoted(next))) ||
+  ((/[A-Za-z,;-]$/.test(line.text) && /^[a-z]/.test(next.text)) ||
     (/[\u3400-\u9fff，、]$/.test(line.text) && /^[\u3400-\u9fff]/.test(next.text) && roomIn(line, next) < CLEARLY))
 
 /**
@@ -101,7 +96,7 @@ export function goesOn(page: readonly (readonly Line[])[], next: readonly (reado
   const lines = placed([...page, ...next])
   const at = page.flat().length
   const [last, first] = [lines[at - 1], lines[at]]
-  return Boolean(last && first) && areWrapped(lines) && breaksOff(last, first) && roomIn(last, first) <= SLACK
+  return Boolean(last && first) && areWrapped(lines) && breaksOff(last, first)
 }
 
 /**
@@ -117,7 +112,6 @@ export function paragraphsOf(columns: readonly (readonly Line[])[], known: { pit
 
   const begins = (before: Placed, line: Placed) => {
     if (!isWrapped || isWhole(before) || gapBetween(before, line) > pitch * 1.3 || !isAlike(before, line) || isTitle(line)) return true
-    if (quoteOf(before) !== quoteOf(line)) return true
     // The row of a table may go on on the next page, where its first column has no end.
     if ((isOnlyEnglish(before) && isOnlyChinese(line)) || (isOnlyChinese(before) && isOnlyEnglish(line))) return true
     if (isTitle(before) && !/^[a-z]/.test(line.text)) return true
@@ -140,8 +134,8 @@ export function paragraphsOf(columns: readonly (readonly Line[])[], known: { pit
     const paragraph = paragraphs[paragraphs.length - 1]
     const hyphen = hyphenBetween(before.text, line.text)
     const isOne = /\w-$/.test(before.text) || (before.isChinese && line.isChinese && !/\w\n\w/.test(`${before.text}\n${line.text}`))
-    if (hyphen !== null) paragraph.push(paragraph.pop()!.slice(0, -1) + hyphen, unquoted(line))
-    else paragraph.push(isOne ? '' : ' ', unquoted(line))
+    if (hyphen !== null) paragraph.push(paragraph.pop()!.slice(0, -1) + hyphen, line.text)
+    else paragraph.push(isOne ? '' : ' ', line.text)
   }
   return [...paragraphs, ...notes, ...notesOf(lines.at(-1))].map(pieces => pieces.join(''))
 }

@@ -116,19 +116,17 @@ function chapterHeaders(pages: readonly (readonly Line[])[], edges: ReadonlySet<
     page.flatMap((line, at) => {
       const heading = numberedHeading(line.text)
       if (!heading) return []
-      // “Chapter 4: The Inn 57”
-      const [, title, last] = (heading.named && /^(.*\D)(\d+)$/.exec(line.text)) || [line.text, line.text]
       const below = page.slice(at, at + 3).map(({ text }) => text)
-      return { line, place, number: heading.number, says: wordsOf(below.join('')), title: wordsOf(title), first: Number(last) - place }
+      // “Chapter 4: The Inn 57”
+      return { line, place, number: heading.number, says: wordsOf(below.join('')), title: wordsOf(line.text.replace(/\d+$/, '')) }
     }),
   )
   const headers = new Set<Line>()
   let [open] = headings
   for (const heading of headings.slice(1)) {
-    const { line, place, number, says, title, first } = heading
+    const { line, place, number, says, title } = heading
     const isSame = number === open.number
-    const isOnPages = Number.isNaN(first - open.first) || first === open.first
-    if (isSame && isOnPages && edges.has(line) && open.says.startsWith(title)) headers.add(line)
+    if (isSame && edges.has(line) && open.says.startsWith(title)) headers.add(line)
     else {
       if (isSame && open.place === place && edges.has(open.line) && says.startsWith(open.title)) headers.add(open.line)
       open = heading
