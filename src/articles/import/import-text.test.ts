@@ -417,6 +417,32 @@ test('an essay has its translation behind it, and keeps it when it is corrected'
   )
 })
 
+test('a paper has the translation of its text behind many questions and explanations', () => {
+  const pairs = [
+    {
+      en: 'I took the bus to school every morning. The driver never forgot a face.',
+      zh: '我每天早上坐公交车上学。司机从不会忘记任何一张面孔。',
+    },
+    { en: 'One day I had no money. “You can pay me tomorrow,” he said.', zh: '有一天我没带钱。“明天再付也行。”他说。' },
+  ]
+  const question = [
+    'What can we learn about the driver?',
+    'A. He was strict.',
+    'B. He was caring.',
+    'C. He was forgetful.',
+    'D. He was talkative.',
+  ]
+  const paper = [
+    ...pairs.map(({ en }) => en),
+    ...question,
+    ...question,
+    '【解析】',
+    '细节理解题。根据第一段可知，司机记得每一个人。故选B。',
+  ]
+  const { content, paragraphPairs } = parseImport(lines(...paper, '【参考译文】', ...pairs.map(({ zh }) => zh)))
+  expect({ content, paragraphPairs }).toEqual({ content: paper.join('\n\n'), paragraphPairs: pairs })
+})
+
 test('every paragraph has its own translation, whatever stands between them', () => {
   const said = [
     { en: 'When I was your age,', zh: '我像你这么大的时候' },

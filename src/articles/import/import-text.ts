@@ -3,7 +3,7 @@ import { importedLines, type Language, type SentencePair } from '../article.ts'
 import { checkNumbers, findHeadings, type Heading, headingOf, type ImportedChapter, importedChapter, parse } from './headings.ts'
 import { detectLanguage } from './languages.ts'
 import { paragraphsOf } from './lines.ts'
-import { matchParagraphs, numbered, pairParagraphs, pairsOf, sizeOf, textOf } from './pairs.ts'
+import { type Match, matchParagraphs, numbered, type Paragraph, pairParagraphs, pairsOf, sizeOf, textOf } from './pairs.ts'
 
 /** What a text that somebody brings in becomes. */
 export interface ParsedArticleImport {
@@ -204,7 +204,7 @@ function languagesOf(text: string): Separated {
 }
 
 const NAME =
-  '(?:英文|英语|中文|参考)?(?:原文|译文|翻译)|英文|中文|EN|ZH|English(?:\\s+(?:Original|Text))?|Chinese(?:\\s+(?:Translation|Text))?|Translation'
+  '(?:英文|英语|中文|参考|全文)?(?:原文|译文|翻译)|英文|中文|EN|ZH|English(?:\\s+(?:Original|Text))?|Chinese(?:\\s+(?:Translation|Text))?|Translation'
 /** Says only what follows: “【参考译文】”, “EN: …”. */
 const LABEL = new RegExp(`^(?:【(?:${NAME})】[:：]?|(?:${NAME})(?:[:：]|$))\\s*`, 'i')
 /** “## 译文”, “**English**”, “### **中文翻译**”: as AI chats write it. */
@@ -242,6 +242,20 @@ function isGrouped(pieces: readonly (readonly string[])[]): boolean {
   return apart > 0 && close >= apart
 }
 
+const TRANSLATION = /^(?:【(?:参考|中文|全文)?(?:译文|翻译)】|(?:参考|中文|全文)?(?:译文|翻译)[:：]?$)/
+/** What stands behind “参考译文”: a paper has many questions that nobody translates, and explains their answers in Chinese, too. */
+function announced(lines: readonly string[], pieces: readonly (readonly string[])[]): Set<string> {
+  let isInside = false
+  const texts = pieces.flatMap((line, i) => {
+    isInside = TRANSLATION.test(lines[i]) || (isInside && !line.some(text => detectLanguage(text) === 'en'))
+    return isInside ? line : []
+  })
+  return new Set(texts)
+}
+
+const isTranslated = (english: readonly Paragraph[], matches: readonly Match[]) =>
+  matches.reduce((sum, { en, fit }) => sum + fit * sizeOf(en), 0) > 0.65 * sizeOf(english)
+
 /** Only what translates something leaves its place, and only where most of the English has a translation and English is what stays. */
 function separated(lines: readonly string[]): Separated {
   const pieces = lines.map(line => cellsOf(line.trim()).replace(LABEL, '').split(CHANGE).filter(Boolean))
@@ -249,11 +263,15 @@ function separated(lines: readonly string[]): Separated {
     ({ text }) => text,
   )
   const [english, chinese] = ['en', 'zh'].map(language => rows.filter(row => row.language === language))
-  const matches = matchParagraphs(english, chinese)
+  let matches = matchParagraphs(english, chinese)
+  if (!isTranslated(english, matches) || sizeOf(chinese) > 2.5 * sizeOf(english)) {
+    const known = announced(lines, pieces)
+    const behind = chinese.filter(({ text }) => known.has(text))
+    matches = matchParagraphs(english, behind)
+    const found = matches.flatMap(({ en }) => en)
+    if (!isTranslated(found, matches)) return { content: lines.join('\n').trim(), translation: '', pairs: [] }
+  }
   const moved = new Set(matches.flatMap(({ zh }) => zh))
-  const fit = matches.reduce((sum, { en, fit }) => sum + fit * sizeOf(en), 0)
-  if (fit <= 0.65 * sizeOf(english) || sizeOf(chinese) > 2.5 * sizeOf(english))
-    return { content: lines.join('\n').trim(), translation: '', pairs: [] }
   const content = rows.filter(row => !moved.has(row)).map(({ text }) => text)
   return { content: content.join('\n\n'), translation: matches.map(({ zh }) => textOf(zh)).join('\n\n'), pairs: matches.flatMap(pairsOf) }
 }
