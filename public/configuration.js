@@ -10,6 +10,6 @@ window.QUILLORA_SUPABASE = {
     contactEmail: 'contact@quillora.example',
     supabaseRegion: 'ap-south-1（印度孟买，2026-10-15 核实）',
     termsVersion: '2026-12-31-r4',
-    policyVersion: '2027-01-02-r6',
+    policyVersion: '2027-01-02-r7',
   },
 }
