@@ -42,7 +42,7 @@ export const afterArchiving = ({ audience }: Pick<UserWordbook, 'audience'>) =>
     : `归档后不再显示在“${ownWordbookLabel()}”，已有学习历史会保留。`
 
 export const afterDeleting = ({ audience }: Pick<UserWordbook, 'audience'>) =>
-  `词书、全部版本和能确定来源的关联学习记录将永久删除，无法恢复。无法归属的旧统计会保留。${
+  `词书、全部版本和能确定来源的关联学习记录将永久删除，无法恢复。无法归属的旧统计会保留。其他自建或老师布置的词书里也有的词，学习记录会保留。${
     audience === 'teacher' ? '已布置的任务和关联默写试卷也会删除。' : ''
   }`
 
