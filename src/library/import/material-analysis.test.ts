@@ -19,6 +19,7 @@ const index: MaterialMatchIndex = {
     ['take off', 'take off', 'phr_1', '起飞'],
     ['take off from', 'take off from', 'phr_2', '从……起飞'],
     ['look after', 'look after', 'phr_3', '照顾'],
+    ['the left', 'the left', 'phr_4', '左派'],
   ],
   a: [
     ['went', 'inflection', 'word', 'go', 1],
@@ -95,6 +96,8 @@ test('occurrences are gathered under their word, phrases first and function word
   expect(takeOff).toMatchObject({ inputText: 'take off', normalizedText: 'take off', observedForms: ['took off'] })
   expect(company).toMatchObject({ inputText: 'company', observedForms: ['company', 'Company'], meaningZh: 'n. 公司', selected: true })
   expect(analyze("the x we're each other's EST").filter(({ selected }) => selected)).toEqual([])
+  // A list can name them, a text with “the left shoe” doesn't.
+  expect([analyze('the left shoe')[0].inputText, matcher.resolve('the left').targetKey]).toEqual(['leave', 'phr_4'])
   expect(analyzeText('take off and go', matcher).stats).toEqual({
     characterCount: 15,
     tokenCount: 4,

@@ -114,7 +114,8 @@ export function createMatcher(index: MaterialMatchIndex) {
   const tree: Branch = { next: new Map() }
   for (const row of index.p) {
     const parts = row[0].split(' ')
-    if (parts.length < 2) continue
+    // A text that has “the old house” doesn't speak of the old.
+    if (parts.length < 2 || (parts.length === 2 && parts[0] === 'the')) continue
     let branch = tree
     for (const part of parts) {
       const next = branch.next.get(part) ?? { next: new Map() }
