@@ -241,6 +241,9 @@ it('sets a task once, and ends it', async () => {
     details: { name: expect.stringMatching(`《${other.name}》.*\n这些天不再背之前布置的《${name}》$`) },
   })
   const cancel = { action: 'cancel', studentIds: [student.id], bookId }
+  expect(await manageLearningTask.execute({ ...cancel, taskId: id }, newCall())).toMatchObject({
+    details: { name: expect.not.stringContaining('\n') },
+  })
   expect(await manageLearningTask.execute(cancel, newCall())).toMatchObject({ requiresConfirmation: true })
   vi.mocked(confirm).mockResolvedValue(true)
   expect(await done(manageLearningTask, cancel)).toMatchObject({ verified: true, tasks: [{ status: 'cancelled' }, {}, {}, {}, {}] })
@@ -304,7 +307,7 @@ it('keeps favourites and their books, and deletes a book only after a yes', asyn
   expect((await getAllFavorites()).find(({ target_key }) => target_key === 'pear')).toMatchObject({ ...pear, books: [wordbookId] })
   await done(changeFavorite, { action: 'remove', items: [{ word: 'pear' }] })
   const listed = await done(listFavorites, { wordbookId, query: '苹果' })
-  expect(listed.modelResult).toMatchObject({ totalCount: 1, nextOffset: null, items: [{ word: 'apple' }] })
+  expect(listed.modelResult).toMatchObject({ totalCount: 1, nextOffset: null, items: [{ word: 'apple', wordbooks: ['旅行'] }] })
   const shown = (listed.modelResult as { items: Record<string, unknown>[] }).items[0]
   const removal = { action: 'delete', wordbookId }
   expect(await manageFavoriteWordbook.execute(removal, newCall())).toMatchObject({

@@ -192,7 +192,7 @@ const bookOf = async (bookId: string) => `《${(await getPublishedWordbooks()).f
 /** All of whom the same is said, together. */
 function together<Row extends { student: AccountRow; text: string }>(rows: readonly Row[]) {
   const texts = [...new Set(rows.map(({ text }) => text))]
-  return texts.map(text => ({ text, students: rows.filter(row => row.text === text).map(({ student }) => student) }))
+  return texts.map(text => ({ text, students: [...new Set(rows.filter(row => row.text === text).map(({ student }) => student))] }))
 }
 
 /** What the students are to do. Null without a last day. */
@@ -215,10 +215,10 @@ async function plansText(wanted: WantedTask & { bookId: string }, students: read
     .join('\n')
 }
 
-/** What the students still have to do with the book, or with any. One that was replaced is among it: it would count again. */
-async function openTasks(students: readonly AccountRow[], bookId?: string) {
-  const isOpen = ({ status, due_date, book_id }: LearningTaskRow) =>
-    status === 'active' && due_date >= calendarDay() && (!bookId || book_id === bookId)
+/** What the students still have to do, all of it or what is named. A task that was replaced is among it: it would count again. */
+async function openTasks(students: readonly AccountRow[], { bookId, taskId }: { bookId?: string; taskId?: string }) {
+  const isOpen = ({ id, status, due_date, book_id }: LearningTaskRow) =>
+    status === 'active' && due_date >= calendarDay() && (!bookId || book_id === bookId) && (!taskId || id === taskId)
   const found = await Promise.all(
     students.map(async student => (await getLearningTasksForStudent(student.id)).filter(isOpen).map(task => ({ student, task }))),
   )
@@ -249,12 +249,13 @@ export const manageLearningTask = tool({
   title: '管理学习任务',
   reads: ['list'],
   description:
-    '查询或管理现有官方词书学习任务，可一次布置给多名学生。创建沿用原界面所需截止日期；每日量未说明默认30。要改任务就用同一本书新建一个，只给要改的，其余不变：同一天只有最新的任务有效。取消或结束的是所给学生（和词书）还在进行的任务。',
+    '查询或管理现有官方词书学习任务，可一次布置给多名学生。创建沿用原界面所需截止日期；每日量未说明默认30。要改任务就用同一本书新建一个，只给要改的，其余不变：同一天只有最新的任务有效。取消或结束的是所给学生（和词书）还在进行的全部任务，只是其中一项才给taskId。',
   inputSchema: object(
     {
       action: enumeration(['list', 'create', 'cancel', 'complete']),
       studentIds: studentsSchema,
       bookId: idOrName('official'),
+      taskId: text(100),
       startDate: text(10),
       dueDate: text(10),
       dailyNewWords: integer(),
@@ -274,7 +275,7 @@ export const manageLearningTask = tool({
         if (!(await getPublishedWordbooks()).some(({ id }) => id === bookId)) throw nothingThere('这本官方词书')
         return plansText({ ...args, bookId: bookId! }, students)
       }
-      const open = await openTasks(students, bookId)
+      const open = await openTasks(students, args)
       const told = open.map(async ({ student, task }) => {
         const text = `从${task.start_date}到${task.due_date}的学习任务：${await bookOf(task.book_id)}，每天${task.daily_new_words}个`
         return { student, text }
@@ -286,7 +287,7 @@ export const manageLearningTask = tool({
     },
     otherwise: '更改学习任务',
   },
-  async work({ action, studentIds, bookId, ...wanted }, context): Promise<ToolResult> {
+  async work({ action, studentIds, bookId, taskId, ...wanted }, context): Promise<ToolResult> {
     const tasksOf = (student: string) => run(context, () => getLearningTasksForStudent(student))
     if (action === 'list') {
       const students = studentIds?.length
@@ -304,7 +305,7 @@ export const manageLearningTask = tool({
     if (action !== 'create') {
       const status = action === 'cancel' ? 'cancelled' : 'completed'
       const ended = []
-      for (const { student, task } of await run(context, () => openTasks(students, bookId))) {
+      for (const { student, task } of await run(context, () => openTasks(students, { bookId, taskId }))) {
         await run(context, () => updateLearningTaskStatus(task.id, status))
         const now = (await tasksOf(student.id)).find(({ id }) => id === task.id)
         if (now?.status !== status) throw unread('学习任务状态尚未回读确认，请重试核对')

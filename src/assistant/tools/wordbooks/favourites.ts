@@ -84,6 +84,7 @@ export const listFavorites = tool({
       contentType: item.content_type,
       targetKey: item.target_key,
       addedAt: item.added_at,
+      wordbooks: wordbooks.flatMap(({ id, name }) => (item.books.includes(id) ? name : [])),
       ...(item.word_id && { wordId: item.word_id }),
       ...(item.phrase_id && { phraseId: item.phrase_id }),
     }))
