@@ -5,10 +5,9 @@ import { content } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, defaultState, state } from '../core/state.ts'
-import { normalizeProgress } from '../engine/progress.ts'
 import type { LearningEvent, ProgressEntry, StudyItem } from '../engine/types.ts'
 import { setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
-import { setProgress } from '../learning/progress.ts'
+import { makeDue } from '../learning/due.fixture.ts'
 import { captureDictationDraft, changeDictationDraft, currentDictationDraft } from './draft.ts'
 import { exportChanges, exportCommands, exportPage } from './export-page.ts'
 import { recordsText, webLearningRecordsExport } from './records-export.ts'
@@ -86,23 +85,6 @@ test('official phrases are printed, but no online paper holds them', () => {
   choose('dictationOutputMode', 'offline')
   expect([text('#dictationSelectionCount'), text('.action-bar .primary')]).toEqual(['共 2 题', '导出离线普通 PDF'])
 })
-
-function makeDue(...ids: string[]) {
-  const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, reviewStage: 1 }
-  const time = Date.now() - 5 * 86_400_000
-  for (const contentId of ids)
-    setProgress(
-      `id:${contentId}`,
-      normalizeProgress({
-        contentType: 'word',
-        contentId,
-        ...passed,
-        firstStudied: time,
-        lastReviewed: time,
-        nextDue: time,
-      }),
-    )
-}
 
 test('a paper of many reviews names the last one that is on it', async () => {
   makeDue(...Array.from({ length: 600 }, (_, i) => `w${i + 1}`))

@@ -4,8 +4,7 @@ import { getWordbookEntries } from '../../../cloud/content.ts'
 import { openTestPage } from '../../../core/page.fixture.ts'
 import { state } from '../../../core/state.ts'
 import { setWebLearningHydratedOwner } from '../../../core/store/persist.ts'
-import { normalizeProgress } from '../../../engine/progress.ts'
-import { setProgress } from '../../../learning/progress.ts'
+import { makeDue } from '../../../learning/due.fixture.ts'
 import { setLine } from '../../../private_library/library.fixture.ts'
 import { confirm } from '../confirm.ts'
 import { assistantOf, newCall } from '../context.fixture.ts'
@@ -27,20 +26,7 @@ it('marks the listed words after a later yes of the learner, and calls it done w
   setWebLearningHydratedOwner(me.id)
   state.ui.lastFullSyncAt = Date.now()
   const entries = (await getWordbookEntries({ code: 'ielts' }, 'source')).slice(0, 3)
-  const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, reviewStage: 1 }
-  const time = Date.now() - 5 * 86_400_000
-  for (const { word_id: contentId } of entries.slice(0, 2))
-    setProgress(
-      `id:${contentId}`,
-      normalizeProgress({
-        contentType: 'word',
-        contentId,
-        ...passed,
-        firstStudied: time,
-        lastReviewed: time,
-        nextDue: time,
-      }),
-    )
+  makeDue(...entries.slice(0, 2).map(({ word_id }) => word_id!))
   expect(await listReviewWords.work({ limit: 1 }, newCall())).toMatchObject({ total: 2, hasMore: true, items: [{ reviewCount: 0 }] })
 
   const [first, second, notDue] = entries.map(({ lemma }) => lemma!)
