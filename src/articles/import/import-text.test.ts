@@ -417,6 +417,13 @@ test('an essay has its translation behind it, and keeps it when it is corrected'
   )
 })
 
+test('phrases and their meanings in two fields go together line by line', () => {
+  const phrases = ['call it a day', 'so far so good', 'hit the road', 'it’s up to you', 'take your time', 'cheer up']
+  const meanings = ['收工，今天就到这里', '到目前为止一切顺利', '上路', '由你决定', '慢慢来，不着急', '振作起来']
+  const { paragraphPairs } = parseImport(lines(...phrases), lines(...meanings))
+  expect(paragraphPairs).toEqual(phrases.map((en, i) => ({ en, zh: meanings[i] })))
+})
+
 test('a paper has the translation of its text behind many questions and explanations', () => {
   const pairs = [
     {

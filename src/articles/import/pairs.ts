@@ -157,7 +157,8 @@ function areOneByOne(en: readonly Paragraph[], zh: readonly Paragraph[]): boolea
   const fit = en.reduce((sum, one, i) => sum + closeness(weightOf([one]), weightOf([zh[i]])), 0)
   if (fit >= 0.7 * en.length) return true
   const matches = matchParagraphs(en, zh)
-  return matches.every(match => match.en.length === match.zh.length && en.indexOf(match.en[0]) === zh.indexOf(match.zh[0]))
+  const isInOrder = matches.every(match => match.en.length === match.zh.length && en.indexOf(match.en[0]) === zh.indexOf(match.zh[0]))
+  return isInOrder || fit >= 0.7 * matches.reduce((sum, match) => sum + match.fit, 0)
 }
 
 /** The paragraphs of a text with those of its translation. Those that are known as pairs stay together as long as nobody changes them. */
