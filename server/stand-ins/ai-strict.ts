@@ -49,7 +49,7 @@ export function answerFrom(asked: string, { conversation, materials }: Given): s
   const [, number] = EXERCISE.exec(asked) ?? []
   if (number) return key.has(Number(number)) ? `第 ${number} 题：${key.get(Number(number))}` : '没有看到题目，请把题目发给我。'
   if (LISTED.test(asked)) {
-    const shown = conversation.findLast(text => text.startsWith('（应用显示的内容）')) ?? ''
+    const shown = conversation.findLast(text => text.includes(' · ')) ?? ''
     const words = Array.from(shown.matchAll(/^([A-Za-z][A-Za-z' -]*?) · /gm), ([, word]) => word!)
     return words.length > 0 ? words.map(word => `${word}: I use the word “${word}”.`).join('\n') : '没有看到这些词，请把它们发给我。'
   }

@@ -138,8 +138,9 @@ function conversationOf({ chat, receipts }: TaskRun, last: ChatMessage) {
     const { role, content, receipt, shown } = message
     const whole = i >= length - 2 || message === newest
     const answers = whole && shown?.answers && `\n\n${WITH_ANSWERS}\n${shown.answers}`
-    const kind = receipt ? '（应用的记录）' : shown ? '（应用显示的内容）\n' : ''
-    return { role, content: kind + (whole ? content : content.slice(0, 3000)) + (answers || '') }
+    // Were these the model's own words, it would go on in the same way, and write “已加入收藏” instead of doing it.
+    const speaker = receipt || shown ? 'application' : role
+    return { role: speaker, content: (whole ? content : content.slice(0, 3000)) + (answers || '') }
   })
 }
 

@@ -201,7 +201,7 @@ const LONGEST_MARK = 20
 const isMark = (text: string, mark: RegExp) => text.length < 1000 && text.trim().length <= LONGEST_MARK && mark.test(text.trim())
 const LONGEST_REPLY = 64_000
 
-const REPLY = `你是英语学习应用“词屿”的助手，面向说中文的英语学习者和教师。按 prompt 回答 input.conversation 的最后一条用户消息；input.materials 是随消息附上的资料和刚才从应用里读到的内容，input.today 是今天的日期，input.studying 是用户正在背的词（没说是哪个的“这个词”），input.remembered 是用户要你长期记住的偏好，照着做。直接输出答复正文，可以用 Markdown，不要输出 JSON，不要复述要求。`
+const REPLY = `你是英语学习应用“词屿”的助手，面向说中文的英语学习者和教师。按 prompt 回答 input.conversation 的最后一条用户消息，其中 role 为 application 的是应用自己的操作记录和显示的内容，不是你写的；input.materials 是随消息附上的资料和刚才从应用里读到的内容，input.today 是今天的日期，input.studying 是用户正在背的词（没说是哪个的“这个词”），input.remembered 是用户要你长期记住的偏好，照着做。直接输出答复正文，可以用 Markdown，不要输出 JSON，不要复述要求。`
 const ROUTED = `你在这里只能写字，读不到也改不了应用里的东西。请求必须读取或改变它们才能完成时（例如用户自己的学习记录、词书、笔记、设置、提醒，或打开某个页面，“算了，改回30个”也是），只输出 ${NEEDS_APP}，不要输出别的内容，更不要说已经做了。讲解、翻译、出题、批改和闲聊都直接回答。`
 
 const ONLY_JSON = '只输出一个 JSON 对象，不加代码块和说明。'
