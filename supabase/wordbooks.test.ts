@@ -243,6 +243,27 @@ test('a given word book is completed when all of it is learned or known, whateve
   await base.call(teacher, 'library_delete_wordbook', { p_wordbook_id: book.wordbook_id })
 })
 
+test('a next version that was given in advance takes the place of the one before as soon as it begins', async () => {
+  const book = await createForClass(teacher, 40, [item('qwx'), item('qwz')])
+  const next = await base.call(teacher, 'publish_teacher_wordbook_revision', {
+    ...request(41, [item('qwx')]),
+    p_wordbook_id: book.wordbook_id,
+  })
+  const give = (p_revision_id: unknown, p_start_date: string) =>
+    base.call(teacher, 'assign_teacher_wordbook', { p_revision_id, p_student_ids: [student], p_start_date, p_daily_new_words: 9 })
+  await give(book.revision_id, '2026-01-01')
+  await give((next as Answer).revision_id, '2199-01-01')
+  const states = async () =>
+    [...(await base.as(student, 'select status from user_wordbook_assignments order by created_at'))].map(row => row.status)
+  expect(await states()).toEqual(['active', 'active'])
+  await base.db.exec(`
+    update user_wordbook_assignments set start_date = '2026-01-02' where start_date = '2199-01-01';
+    insert into user_word_progress (user_id, word_id) values ('${student}', '${id(1)}')`)
+  expect(await states()).toEqual(['expired', 'active'])
+  await base.db.exec(`delete from user_word_progress where user_id = '${student}'`)
+  await base.call(teacher, 'library_delete_wordbook', { p_wordbook_id: book.wordbook_id })
+})
+
 test('a teacher gives a revision to the own students, who read it until it is taken back', async () => {
   await expect(createForClass(student, 1, [item('zyx')])).rejects.toMatchObject(refused)
   const book = await createForClass(teacher, 1, [item('leaf', { word_id: id(1) }), item('zyx')])

@@ -139,13 +139,6 @@ begin
     returning id
   )
   select array_agg(id) into given from saved;
-  -- Once it begins, another version of the book takes the place of the one that a student has.
-  update public.user_wordbook_assignments set status = 'expired', updated_at = now()
-  where student_id = any (p_student_ids) and status = 'active' and p_start_date <= (now() at time zone 'Asia/Shanghai')::date
-    and revision_id in (
-      select id from public.user_wordbook_revisions
-      where id <> p_revision_id and wordbook_id = (select wordbook_id from public.user_wordbook_revisions where id = p_revision_id)
-    );
   -- Some may know all of it.
   perform private.complete_wordbooks(p_student_ids);
   return (select jsonb_agg(to_jsonb(assignment)) from public.user_wordbook_assignments assignment where id = any (given));
@@ -225,6 +218,20 @@ $$;
 create function private.complete_wordbooks(p_students uuid[]) returns void
 language plpgsql security definer set search_path = '' as $$
 begin
+  -- Once it begins, another version of a book takes the place of the one that a student had before.
+  update public.user_wordbook_assignments set status = 'expired', updated_at = now()
+  where id in (
+    select given.id from public.user_wordbook_assignments given
+    join public.user_wordbook_revisions revision on revision.id = given.revision_id
+    where given.student_id = any (p_students) and given.status = 'active'
+      and exists (
+        select from public.user_wordbook_assignments next join public.user_wordbook_revisions version on version.id = next.revision_id
+        where next.student_id = given.student_id and next.status in ('active', 'completed') and next.updated_at > given.updated_at
+          and next.start_date <= (now() at time zone 'Asia/Shanghai')::date
+          and version.wordbook_id = revision.wordbook_id and version.id <> revision.id
+      )
+    for update of given skip locked
+  );
   update public.user_wordbook_assignments set status = 'completed', updated_at = now()
   where id in (
     select given.id from public.user_wordbook_assignments given
