@@ -238,6 +238,20 @@ test('whoever looks a word up, or is done, while the teacher takes the book back
   }
 })
 
+test('a word that is looked at before a word book is there stays on the screen', async () => {
+  const saved = await books.createPersonalWordbook(request('周六要背', 'zyx', 'wvu'))
+  const book = await bookOf(saved.wordbook_id)
+  await selectStudyBook('word', 'cet4')
+  const [word] = WORDS
+  const lookUp = () => {
+    queueMicrotask(() => openQuickStudy(word))
+    return true
+  }
+  await activateUserWordbookStudy(book, lookUp)
+  expect([currentBookTitle(), state.study.session?.mode]).toEqual(['周六要背', 'quick-preview'])
+  leaveStudyPreview()
+})
+
 test('a student goes on with the version of a word book that the teacher gives in place of another one', async () => {
   signIn(teacher, 'teacher')
   const first = await books.createTeacherWordbook(request('第三单元', 'zyx', 'wvu'))
@@ -260,14 +274,14 @@ test('a student goes on with the version of a word book that the teacher gives i
 test('every device goes on with the book that was opened last, and a student who has never chosen one gets what the teacher gives', async () => {
   const student = await makeAccount('student')
   await teach(teacher, student)
-  const give = async (title: string) => {
+  const give = async (title: string, dueDate?: string) => {
     signIn(teacher, 'teacher')
     const { revision_id: revisionId } = await books.createTeacherWordbook(request(title, 'zyx', 'wvu'))
-    const [{ id }] = await books.assignTeacherWordbook({ revisionId, studentIds: [student.id], startDate: '2020-01-01' })
+    const [{ id }] = await books.assignTeacherWordbook({ revisionId, studentIds: [student.id], startDate: '2020-01-01', dueDate })
     return id
   }
   const first = await give('第一课')
-  await give('第二课')
+  await give('第二课', '2098-01-02')
   const devices = [0, 1].map(() => {
     signIn(student)
     const { library, settings } = state
@@ -284,7 +298,7 @@ test('every device goes on with the book that was opened last, and a student who
   }
   const [phone, computer] = devices
   expect([await turnTo(phone), await turnTo(computer)]).toEqual(['第二课', '第二课'])
-  const next = await give('第三课')
+  const next = await give('第三课', '2098-01-01')
   signIn(student)
   expect(await turnTo(phone)).toBe('第二课')
   for (const item of WORDS) setProgress(progressStateKey(item), completeInitialLearning(normalizeProgress({ ...item, firstStudied: 1 }), 1))

@@ -1,5 +1,6 @@
 import { AppError } from '../../cloud/errors.ts'
 import { getUserWordbooks, type UserWordbook } from '../../cloud/wordbooks.ts'
+import { ownStudy } from '../../core/borrowed.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { changeSettings } from '../../core/settings/settings.ts'
 import { state } from '../../core/state.ts'
@@ -7,7 +8,13 @@ import { saveState } from '../../core/store/save.ts'
 import { change } from '../../engine/change.ts'
 import { getCurrentStudyDay, timestampOf } from '../../engine/study-day.ts'
 import { wordbookAssignmentState } from '../../learning/assignment.ts'
-import { clearActiveUserWordbookStudy, hasActiveUserWordbookStudy, isBookInHand, wordbookKey } from '../../learning/current-book.ts'
+import {
+  clearActiveUserWordbookStudy,
+  currentStudyContextKey,
+  hasActiveUserWordbookStudy,
+  isBookInHand,
+  wordbookKey,
+} from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
 import { loadLibrary } from '../book.ts'
@@ -67,7 +74,9 @@ async function takeUp(book: UserWordbook, wanted: () => boolean): Promise<boolea
     throw error
   }
   if (!account()) return false
-  dropStudySession()
+  // Who has begun to study it meanwhile goes on, and so does whatever has the study screen.
+  const study = ownStudy()
+  if (study.session?.studyContextKey !== currentStudyContextKey()) dropStudySession(study)
   change(state.quick, { search: '', page: 0, ...(before.activeUserWordbookId !== book.id && { filter: 'all' }) })
   return true
 }
@@ -92,14 +101,17 @@ export async function followOpenedWordbook(): Promise<void> {
   saveState()
 }
 
-/** Opens what the teacher gave last. Another one that was opened since stays for the day. */
+/** Opens what the teacher wants done first. Another one that was opened since it was given stays for the day. */
 export async function openGivenWordbook(): Promise<void> {
   const { wordbookInStudy: key, changedAt } = state.settings
   const openedAt = key ? (changedAt.wordbookInStudy ?? 0) : 0
-  const given = (await getUserWordbooks('assigned')).find(
-    book => wordbookAssignmentState(book.assignment).taskActive && wordbookKey(book) !== key,
-  )
-  if (!given) return
-  if (timestampOf(given.assignment?.created_at) <= openedAt && getCurrentStudyDay(openedAt) === currentStudyDay()) return
-  await activateUserWordbookStudy(given, () => state.settings.wordbookInStudy === key && !isBookInHand())
+  const stays = getCurrentStudyDay(openedAt) === currentStudyDay()
+  const asked = (await getUserWordbooks('assigned')).flatMap(book => {
+    const { assignment } = book
+    const givenAt = timestampOf(assignment?.created_at)
+    const isNext = wordbookAssignmentState(assignment).taskActive && wordbookKey(book) !== key && !(stays && givenAt <= openedAt)
+    return isNext ? { book, givenAt, last: assignment?.due_date ?? '9999' } : []
+  })
+  const [first] = asked.sort((a, b) => a.last.localeCompare(b.last) || a.givenAt - b.givenAt)
+  if (first) await activateUserWordbookStudy(first.book, () => state.settings.wordbookInStudy === key && !isBookInHand())
 }
