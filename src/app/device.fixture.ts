@@ -1,6 +1,7 @@
 import { sameItem, studyItemCacheKey } from '../engine/items.ts'
 import './features.ts'
 import { learningCommitSettled } from '../core/answer-lock.ts'
+import { studyRun } from '../core/borrowed.ts'
 import { features } from '../core/features.ts'
 import { content } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
@@ -27,6 +28,7 @@ import { recordAnswer } from '../sync/answers.fixture.ts'
 import { flushCloudSync } from '../sync/flush.ts'
 import { toCloudProgressRow } from '../sync/progress-rows.ts'
 import { settingsRow } from '../sync/settings.ts'
+import { deleteBook } from '../sync/wordbook-removal.ts'
 import { refreshCloudProfile } from './profile-refresh.ts'
 import { start } from './start.ts'
 
@@ -48,10 +50,16 @@ export const refresh = () => refreshCloudProfile()
 export const flush = () => flushCloudSync()
 export const isReady = () => localLearningHydrated() && libraryStatus === 'ready'
 
+/** The item of each answer that this page has taken. */
+const answered: Record<string, string> = {}
+export const answeredItems = () => answered
+
 /** Answers up to so many questions, every third wrongly. Gives the answers that the page has taken: their ids, each with its study day. */
 export async function study(mode: StudyMode, count: number): Promise<Record<string, string>> {
   const taken: Record<string, string> = {}
   await beginStudySession(mode)
+  // Who has finished a book goes through it as a whole: those answers aren't kept one by one.
+  if (studyRun()) return taken
   for (let i = 0; i < count && state.route === 'study' && currentStudyItem(); i++) {
     const { question } = state.study
     if (!question) break
@@ -62,7 +70,9 @@ export async function study(mode: StudyMode, count: number): Promise<Record<stri
     await learningCommitSettled()
     // The question was replaced, or its word has been learned elsewhere.
     if (!state.study.feedback) continue
-    taken[state.study.feedback.eventId] ??= day
+    const { eventId } = state.study.feedback
+    taken[eventId] ??= day
+    answered[eventId] ??= question.contentId
     if (state.study.phase === 'FEEDBACK') enterItemStudy()
     advanceStudyQuestion()
   }
@@ -97,6 +107,9 @@ export async function openBook(kind: 'word' | 'phrase' | 'own', title = '') {
   while (!found()) await pause()
   await activateUserWordbookStudy(found()!)
 }
+
+/** Deletes an own word book. */
+export const removeBook = (id: string) => deleteBook(id)
 
 /** Asks for so many new words on top of today's. */
 export const learnMore = (count: number) => setTodayTarget(todayTarget() + count)
