@@ -432,22 +432,14 @@ test('a paper has the translation of its text behind many questions and explanat
     },
     { en: 'One day I had no money. “You can pay me tomorrow,” he said.', zh: '有一天我没带钱。“明天再付也行。”他说。' },
   ]
-  const question = [
-    'What can we learn about the driver?',
-    'A. He was strict.',
-    'B. He was caring.',
-    'C. He was forgetful.',
-    'D. He was talkative.',
-  ]
-  const paper = [
-    ...pairs.map(({ en }) => en),
-    ...question,
-    ...question,
-    '【解析】',
-    '细节理解题。根据第一段可知，司机记得每一个人。故选B。',
-  ]
-  const { content, paragraphPairs } = parseImport(lines(...paper, '【参考译文】', ...pairs.map(({ zh }) => zh)))
-  expect({ content, paragraphPairs }).toEqual({ content: paper.join('\n\n'), paragraphPairs: pairs })
+  const question = ['What can we learn about the driver?', 'A. He was strict.', 'B. He was caring.', 'C. He was forgetful.']
+  const paper = [...pairs.map(({ en }) => en), ...question, ...question, ...question]
+  const answers = ['【解析】', '细节理解题。根据第一段“The driver never forgot a face.”可知，司机记得每一个人。故选B。']
+  const translation = ['【参考译文】', ...pairs.map(({ zh }) => zh)]
+  for (const behind of [answers.concat(translation), translation.concat(answers)]) {
+    const { content, paragraphPairs } = parseImport(lines(...paper, ...behind))
+    expect({ content, paragraphPairs }).toEqual({ content: [...paper, ...answers].join('\n\n'), paragraphPairs: pairs })
+  }
 })
 
 test('every paragraph has its own translation, whatever stands between them', () => {

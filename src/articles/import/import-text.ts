@@ -3,7 +3,7 @@ import { importedLines, type Language, type SentencePair } from '../article.ts'
 import { checkNumbers, findHeadings, type Heading, headingOf, type ImportedChapter, importedChapter, parse } from './headings.ts'
 import { detectLanguage } from './languages.ts'
 import { paragraphsOf } from './lines.ts'
-import { type Match, matchParagraphs, numbered, type Paragraph, pairParagraphs, pairsOf, sizeOf, textOf } from './pairs.ts'
+import { matchParagraphs, numbered, pairParagraphs, pairsOf, sizeOf, textOf } from './pairs.ts'
 
 /** What a text that somebody brings in becomes. */
 export interface ParsedArticleImport {
@@ -243,35 +243,39 @@ function isGrouped(pieces: readonly (readonly string[])[]): boolean {
 }
 
 const TRANSLATION = /^(?:【(?:参考|中文|全文)?(?:译文|翻译)】|(?:参考|中文|全文)?(?:译文|翻译)[:：]?$)/
-/** What stands behind “参考译文”: a paper has many questions that nobody translates, and explains their answers in Chinese, too. */
+/** What stands behind “参考译文”, up to “【答案】” or the next text. */
 function announced(lines: readonly string[], pieces: readonly (readonly string[])[]): Set<string> {
   let isInside = false
   const texts = pieces.flatMap((line, i) => {
-    isInside = TRANSLATION.test(lines[i]) || (isInside && !line.some(text => detectLanguage(text) === 'en'))
+    const goesOn = isInside && !lines[i].startsWith('【') && !line.some(text => detectLanguage(text) === 'en')
+    isInside = goesOn || TRANSLATION.test(lines[i])
     return isInside ? line : []
   })
   return new Set(texts)
 }
 
-const isTranslated = (english: readonly Paragraph[], matches: readonly Match[]) =>
-  matches.reduce((sum, { en, fit }) => sum + fit * sizeOf(en), 0) > 0.65 * sizeOf(english)
-
 /** Only what translates something leaves its place, and only where most of the English has a translation and English is what stays. */
 function separated(lines: readonly string[]): Separated {
-  const pieces = lines.map(line => cellsOf(line.trim()).replace(LABEL, '').split(CHANGE).filter(Boolean))
+  const texts = lines.map(line => cellsOf(line.trim()).replace(LABEL, ''))
+  const pieces = texts.map(text => text.split(CHANGE).filter(Boolean))
   const rows = numbered(isGrouped(pieces) ? pieces.flatMap(line => (line.length > 0 ? line : [''])) : pieces.flat()).filter(
     ({ text }) => text,
   )
-  const [english, chinese] = ['en', 'zh'].map(language => rows.filter(row => row.language === language))
-  let matches = matchParagraphs(english, chinese)
-  if (!isTranslated(english, matches) || sizeOf(chinese) > 2.5 * sizeOf(english)) {
-    const known = announced(lines, pieces)
-    const behind = chinese.filter(({ text }) => known.has(text))
-    matches = matchParagraphs(english, behind)
-    const found = matches.flatMap(({ en }) => en)
-    if (!isTranslated(found, matches)) return { content: lines.join('\n').trim(), translation: '', pairs: [] }
-  }
+  // A paper explains its answers in Chinese, too, and has many questions that nobody translates.
+  const behind = announced(lines, pieces)
+  const english = rows.filter(({ language }) => language === 'en')
+  const chinese = rows.filter(({ language, text }) => language === 'zh' && (behind.size === 0 || behind.has(text)))
+  const matches = matchParagraphs(english, chinese)
+  const expected = behind.size > 0 ? matches.flatMap(({ en }) => en) : english
+  const fit = matches.reduce((sum, { en, fit }) => sum + fit * sizeOf(en), 0)
+  if (fit <= 0.65 * sizeOf(expected) || sizeOf(chinese) > 2.5 * sizeOf(english))
+    return { content: lines.join('\n').trim(), translation: '', pairs: [] }
   const moved = new Set(matches.flatMap(({ zh }) => zh))
-  const content = rows.filter(row => !moved.has(row)).map(({ text }) => text)
+  const matched = new Set([...moved, ...matches.flatMap(({ en }) => en)])
+  let next = 0
+  const content = pieces.flatMap((line, i) => {
+    const own = rows.slice(next, (next += line.length))
+    return own.some(row => matched.has(row)) ? own.flatMap(row => (moved.has(row) ? [] : row.text)) : texts[i] || []
+  })
   return { content: content.join('\n\n'), translation: matches.map(({ zh }) => textOf(zh)).join('\n\n'), pairs: matches.flatMap(pairsOf) }
 }

@@ -10,7 +10,7 @@ export interface Paragraph {
   /** Undecided is also “harbour 港口”: a word or a title with its meaning; “Tom：你好！” is a sentence. So is what has whole sentences in both. */
   language: Language | 'und'
 }
-export interface Match {
+interface Match {
   en: readonly Paragraph[]
   zh: readonly Paragraph[]
   /** How well both go together: about 1, and more where they stand beside each other. */
