@@ -23,7 +23,7 @@ import { warmWeakStudyItems } from '../../../study/content/review-items.ts'
 import { rememberedDictationDirection } from '../application/memory.ts'
 import { stableId } from '../keys.ts'
 import { described, enumeration, idOrName, integer, object, strings, text } from '../schema.ts'
-import { actionFailed, question, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
+import { actionFailed, nothingThere, question, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { catalog } from '../wordbooks/wordbooks.ts'
 import { type BookSource, bookInStudy, bookSource, selectItems, studentFor } from './book-source.ts'
 import { type DaySource, readExportHistory, studentWeakExportItems } from './day-history.ts'
@@ -74,6 +74,8 @@ async function exportPaper(given: DictationArguments, context: ToolContext): Pro
   const studentName = student?.name ?? ''
   const words = await wordsFor({ ...args, student, book }, context)
   if (isQuestion(words)) return words
+  // Of several students, others may have some.
+  if (!words.items.length) throw nothingThere(`${studentName && `${studentName}的`}“${words.title}”词条`)
   const items = selectItems(words.items, args)
   const printType =
     args.direction ?? (rememberedDictationDirection(userId) || (format === 'csv' ? currentDictationDraft().direction : null))
@@ -137,7 +139,7 @@ async function exportPaper(given: DictationArguments, context: ToolContext): Pro
     selection: given.scope ?? words.scope,
     requestedQuantity: args.quantity ?? null,
     ...(args.historySource && { historySource: args.historySource, studyDay: args.studyDay ?? currentStudyDay() }),
-    summary: `已导出“${title}”，共 ${done.itemCount} 项${left > 0 ? `；另有 ${left} 项未收录（联网试卷最多 ${MOST_ITEMS} 题，且不含官方词组）` : ''}${online ? opened : ''}${toGive}`,
+    summary: `已导出${studentName && `${studentName}的`}“${title}”，共 ${done.itemCount} 项${left > 0 ? `；另有 ${left} 项未收录（联网试卷最多 ${MOST_ITEMS} 题，且不含官方词组）` : ''}${online ? opened : ''}${toGive}`,
   }
 }
 
