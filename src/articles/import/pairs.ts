@@ -7,7 +7,7 @@ export interface Paragraph {
   text: string
   /** Its place among the others. */
   at: number
-  /** Undecided is also “harbour 港口”: a word or a title with its meaning; “Tom：你好！” is a sentence. So is what has whole sentences in both. */
+  /** Undecided is also “harbour 港口”: a word or a title with its meaning; “Tom：你好！” is a sentence. */
   language: Language | 'und'
 }
 interface Match {
@@ -17,9 +17,7 @@ interface Match {
   fit: number
 }
 
-const isUndecided = (text: string) =>
-  /[A-Za-z]{2}/.test(text) &&
-  (/[\u3400-\u9fff][）)]?$/.test(text) || (detectLanguage(text) === 'zh' && /[A-Za-z][^\u3400-\u9fff]{20,200}[a-z][.!?]/.test(text)))
+const isUndecided = (text: string) => /[A-Za-z]{2}/.test(text) && /[\u3400-\u9fff][）)]?$/.test(text)
 
 const NOTE = '(?:讲解|解析|分析|点评|评语|语法点?|词汇|短语|句型|生词|笔记|注释|答案|考点)'
 /** What a teacher says of a text translates nothing: “【语法点】…”, “讲解：…”. */
@@ -166,20 +164,12 @@ export function pairParagraphs(content: string, translation: string, known: read
   const [originals, translations] = [linesOf(content), linesOf(translation)]
   const [there, kept] = [new Set(translations), new Map<string, Set<string>>()]
   for (const { en, zh } of known) if (there.has(zh)) kept.set(en, (kept.get(en) ?? new Set()).add(zh))
-  const oneByOne = (rows: readonly Paragraph[], rowsZh: readonly Paragraph[]) =>
-    rows.map(({ text }, i) => ({ en: text, zh: rowsZh[i].text }))
   const all = numbered([...originals, '', ...translations])
   const [rows, rowsZh] = [all.slice(0, originals.length), all.slice(originals.length + 1)]
   const isInOrder = rows.length === rowsZh.length && originals.every((en, i) => kept.get(en)?.has(translations[i]) ?? true)
-  if (kept.size > 0 && isInOrder) return oneByOne(rows, rowsZh)
+  if (isInOrder && (kept.size > 0 || areOneByOne(rows, rowsZh))) return rows.map(({ text }, i) => ({ en: text, zh: rowsZh[i].text }))
   const language = detectLanguage(translation)
   const en = rows.filter(other => other.language !== language && other.language !== 'und')
   const zh = rowsZh.filter(({ text }) => detectLanguage(text) === language)
-  const inOrder =
-    kept.size === 0 &&
-    [
-      [rows, rowsZh],
-      [en, zh],
-    ].find(([one, other]) => areOneByOne(one, other))
-  return inOrder ? oneByOne(inOrder[0], inOrder[1]) : matchParagraphs(en, zh, kept).flatMap(pairsOf)
+  return matchParagraphs(en, zh, kept).flatMap(pairsOf)
 }
