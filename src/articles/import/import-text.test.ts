@@ -257,6 +257,9 @@ test('what a browser prints around a page is no part of the text', () => {
     pdfLine(`https://example.com/news ${i + 1}/2`, 40),
   ])
   expect(paragraphsOf(...pages)).toEqual(['We waited all afternoon and then went home.'])
+  expect(paragraphsOf([...[0, 1, 2].map(i => pdfLine('Nobody came.', i)), { ...pdfLine('第 1 页 共 1 页', 40), height: 8 }])).toHaveLength(
+    3,
+  )
 })
 
 test('a book’s pages tell its chapters above the text, and have them only once', () => {

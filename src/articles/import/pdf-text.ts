@@ -61,8 +61,8 @@ function withInitials(page: readonly Line[]): readonly Line[] {
 /** Beside the usual height of letters. */
 const isSmall = ({ height }: Line, usual: number) => height < usual * 0.9
 
-/** What browsers print in small letters above and below a page. */
-const PRINTED = /^\d+\/\d+\/\d+,? \d+:\d\d|^[a-z-]+:\S+ \d+\/\d+$/
+/** What browsers and Word print in small letters above and below a page, also the only one: “第 1 页 共 1 页”. */
+const PRINTED = /^(?:\P{L}|[第页共])+$|^\d+\/\d+\/\d+,? \d+:\d\d|^[a-z-]+:\S+ \d+\/\d+$/u
 
 /**
  * The pages without what belongs to the paper. It stands apart at the top or the bottom, and at the same place of another page, too, but for
