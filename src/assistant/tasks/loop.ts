@@ -55,8 +55,10 @@ function hasOpenWrite(run: TaskRun): boolean {
  * easily forgets the others.
  */
 function leftUndone(run: TaskRun): CallReceipt[] {
-  const writes = turnOf(run).filter(({ readOnly }) => !readOnly)
   const isDone = ({ status }: CallReceipt) => status === 'completed'
+  const isAgain = (call: CallReceipt, others: readonly CallReceipt[]) =>
+    call.status === 'pending' && others.some(other => isDone(other) && other.fingerprint === call.fingerprint)
+  const writes = turnOf(run).filter((call, _, all) => !call.readOnly && !isAgain(call, all))
   return writes.filter(({ name, status }) => {
     const same = writes.filter(call => call.name === name)
     const since = same.slice(same.findIndex(call => !isDone(call)))

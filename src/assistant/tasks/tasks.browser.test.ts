@@ -225,6 +225,11 @@ it('has done what stood behind a call that failed or asked, before it says that 
   // Whoever has made good all of them isn't asked again.
   plan(creating('', '工作', '家'), creating('运动', '工作', '家'))
   expect(await done()).toEqual(told('运动', '工作', '家'))
+  // Nor is who has done what stood behind one that can't be done.
+  plan(creating('', '画画', '游泳'), creating('画画', '游泳'))
+  const asked = vi.mocked(ai.assistantStep).mock.calls.length
+  expect(await done()).toEqual(told('画画', '游泳'))
+  expect(ai.assistantStep).toHaveBeenCalledTimes(asked + 2)
 
   vi.mocked(confirm).mockResolvedValueOnce(false).mockResolvedValue(true)
   const [{ id: wordbookId }] = await booksOf(ann)
