@@ -57,13 +57,13 @@ describe('a day’s record', () => {
 
   it('takes a newer row’s counters, and keeps what only the device knows', () => {
     const local = ensureRecord(10)
-    Object.assign(local, { newWordIds: ['w'], phraseTotalActions: 4, newQueueWordIds: ['q'], newLearned: 2, updatedAt: 5 })
+    Object.assign(local, { newWordIds: ['w'], phraseTotalActions: 4, chosen: { cet4: ['word:q'] }, newLearned: 2, updatedAt: 5 })
     const merged = mergeRemoteRecord(local, row(12, 9, { new_words: 1 }))
     expect(merged).toMatchObject({
       totalActions: 12,
       newWordIds: ['w'],
       phraseTotalActions: 4,
-      newQueueWordIds: ['q'],
+      chosen: { cet4: ['word:q'] },
       newLearned: 2,
       updatedAt: 9,
     })

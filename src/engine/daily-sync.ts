@@ -1,6 +1,6 @@
 import { clone } from './clone.ts'
 import { timestampOf } from './study-day.ts'
-import type { StudyDay } from './types.ts'
+import type { ItemIdentityKey, StudyDay } from './types.ts'
 
 /** The counters of items, each of which counts once a day, with their columns and the lists of those that this device knows. */
 export const ITEM_COUNTERS = [
@@ -50,10 +50,8 @@ export interface DailyActivityRecord extends DayCounts {
   /** How many new items the day asked for when it was last sent. */
   asked?: number
   wordbookStudySeconds?: BookTimes
-  newQueueWordIds?: string[]
-  newQueueWordScope?: string
-  newQueuePhraseIds?: string[]
-  newQueuePhraseScope?: string
+  /** The new items that were chosen for the day, of each book by its code. */
+  chosen?: Record<string, ItemIdentityKey[]>
   syncV1?: DailySyncState
 }
 
@@ -202,10 +200,7 @@ function recordFromRow(row: RemoteDailyRow, local: DailyActivityRecord | null, u
     reviewWordIds: list(local?.reviewWordIds),
     newPhraseIds: list(local?.newPhraseIds),
     reviewPhraseIds: list(local?.reviewPhraseIds),
-    newQueueWordIds: list(local?.newQueueWordIds),
-    newQueueWordScope: local?.newQueueWordScope ?? '',
-    newQueuePhraseIds: list(local?.newQueuePhraseIds),
-    newQueuePhraseScope: local?.newQueuePhraseScope ?? '',
+    chosen: local?.chosen ?? {},
     wordbookStudySeconds: local?.wordbookStudySeconds ?? {},
     syncV1: local?.syncV1,
     ...(local?.gone && { gone: local.gone }),

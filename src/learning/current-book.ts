@@ -109,9 +109,11 @@ export function currentBookTitle(): string {
   return currentBook()?.name || '当前词书'
 }
 
+export const userWordbookCode = (id: string) => `user_${id.slice(0, 12)}`
+
 export function currentBookCode(): string {
   const { library } = state
-  if (hasActiveUserWordbookStudy()) return `user_${String(library.activeUserWordbookId).slice(0, 12)}`
+  if (hasActiveUserWordbookStudy()) return userWordbookCode(String(library.activeUserWordbookId))
   return currentBook()?.code || (library.contentType === 'phrase' ? library.selectedPhraseBookCode : library.selectedBookCode) || ''
 }
 

@@ -5,7 +5,10 @@ import { getMyDictationAssignments } from '../cloud/teaching/dictations.ts'
 import { getLearningTasksForStudent } from '../cloud/teaching/tasks.ts'
 import { getUserWordbooks, type UserWordbook, type WordbookAssignment } from '../cloud/wordbooks.ts'
 import { state } from '../core/state.ts'
-import { setBooks } from '../learning/current-book.ts'
+import { completeInitialLearning, normalizeProgress } from '../engine/progress.ts'
+import { setBooks, userWordbookCode } from '../learning/current-book.ts'
+import { dailyRecord } from '../learning/daily-record.ts'
+import { setProgress } from '../learning/progress.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { openLearner } from '../study/study.fixture.ts'
 import { askedBeside, preload } from './people.ts'
@@ -34,4 +37,10 @@ test('a task that 任务 hears of first is the one that the student goes on with
   expect(askedBeside()).toEqual(['第二单元', '四级'])
   state.library.selectedBookCode = 'cet4'
   expect(askedBeside()).toEqual(['第二单元'])
+  // Once its words of today are done, it isn't asked any more.
+  dailyRecord().chosen = { [userWordbookCode('第二单元')]: ['word:w'] }
+  setProgress('id:w', normalizeProgress({ wordId: 'w', firstStudied: Date.now() }))
+  expect(askedBeside()).toEqual(['第二单元'])
+  setProgress('id:w', completeInitialLearning(state.progress['id:w'], Date.now()))
+  expect(askedBeside()).toEqual([])
 })

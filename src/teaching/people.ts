@@ -12,12 +12,13 @@ import { signedInId, state } from '../core/state.ts'
 import { toldApart } from '../engine/names.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
-import { BOOKS, hasActiveUserWordbookStudy } from '../learning/current-book.ts'
+import { BOOKS, hasActiveUserWordbookStudy, userWordbookCode } from '../learning/current-book.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { selectUserWordbook, userWordbookRevisionId } from '../library/own/user-wordbooks.ts'
 import { loadUserWordbookDetails } from '../library/own/wordbook-items.ts'
 import { loadWordFeedbackRecords } from '../private_library/reports.ts'
 import { activeLearningTask, refreshTask } from '../study/learning-task.ts'
+import { isDoneToday } from '../study/plan/allocation.ts'
 import { loadStudents } from './class-list.ts'
 import { adminMarkup, failedMarkup, loadingMarkup, studentMarkup, teacherMarkup } from './people-pages.ts'
 import { cachedView, dropEveryView } from './views.ts'
@@ -84,13 +85,20 @@ export async function preload(): Promise<unknown> {
   return role === 'user' ? undefined : views[role].load(signedInId())
 }
 
-/** The names of what a student's teacher asks for today besides the book in study. */
+/** The names of what a student's teacher still asks for today besides the book in study. */
 export function askedBeside(): string[] {
   const { tasks = [], wordbooks = [] } = views.student.peek(signedInId()) ?? {}
   const inStudy = hasActiveUserWordbookStudy() ? state.library.activeUserWordbookId : ''
-  const given = wordbooks.filter(({ id, assignment }) => id !== inStudy && wordbookAssignmentState(assignment).taskActive)
+  const given = wordbooks.filter(
+    ({ id, assignment }) => id !== inStudy && wordbookAssignmentState(assignment).taskActive && !isDoneToday(userWordbookCode(id)),
+  )
   const task = activeLearningTask() ? null : taskOn(tasks, currentStudyDay())
-  return [...new Set([...given.map(({ title }) => title), ...BOOKS.flatMap(({ id, name }) => (id === task?.book_id ? name : []))])]
+  return [
+    ...new Set([
+      ...given.map(({ title }) => title),
+      ...BOOKS.flatMap(({ id, code, name }) => (id === task?.book_id && !isDoneToday(code) ? name : [])),
+    ]),
+  ]
 }
 
 /** Something that the page shows has changed. */

@@ -41,10 +41,6 @@ function mergedIds(base: readonly string[] = [], mine: readonly string[] = [], s
   return [...stored.filter(id => here.has(id) || !known.has(id)), ...mine.filter(id => !there.has(id) && !known.has(id))]
 }
 
-const ALLOCATIONS = [
-  ['newQueueWordIds', 'newQueueWordScope'],
-  ['newQueuePhraseIds', 'newQueuePhraseScope'],
-] as const
 const BOOK_COUNTERS = ['studySeconds', 'phraseStudySeconds'] as const
 
 /**
@@ -67,9 +63,9 @@ export function mergeDailyRecords(
     result[list] = mergedIds(base?.[list], mine[list], stored[list])
     result[count] = Math.max(elsewhere(mine), elsewhere(stored)) + result[list].length
   }
-  for (const [list, scope] of ALLOCATIONS) {
-    const allocation = (record: DailyActivityRecord | null) => ({ [list]: record?.[list], [scope]: record?.[scope] })
-    change(result, changed(allocation(base), allocation(mine), allocation(stored)))
+  result.chosen = { ...stored.chosen, ...mine.chosen }
+  for (const book of Object.keys(result.chosen)) {
+    result.chosen[book] = changed(base?.chosen?.[book], mine.chosen?.[book], stored.chosen?.[book]) ?? []
   }
 
   const observed: Record<string, number> = {}

@@ -5,7 +5,8 @@ import { sampleBook } from '../../engine/book.fixture.ts'
 import { completeInitialLearning, normalizeProgress } from '../../engine/progress.ts'
 import { createSession } from '../../engine/session.ts'
 import { DAY_MS, getCurrentStudyDay, setStudyTimeZones } from '../../engine/study-day.ts'
-import { setStudyItems } from '../../learning/current-book.ts'
+import type { ItemIdentityKey } from '../../engine/types.ts'
+import { currentBookCode, setStudyItems } from '../../learning/current-book.ts'
 import { dailyRecord } from '../../learning/daily-record.ts'
 import { updateContentMark } from '../../learning/marks.ts'
 import { progressFor, setProgress } from '../../learning/progress.ts'
@@ -52,7 +53,7 @@ it("chooses the day's items once, when the first of them is begun", () => {
 })
 
 it("never lets the day's work grow", () => {
-  dailyRecord().newQueueWordIds = keys(ids(10, 47))
+  dailyRecord().chosen = { [currentBookCode()]: keys(ids(10, 47)) as ItemIdentityKey[] }
   expect(chosen()).toEqual(ids(10, 40))
 })
 

@@ -1,40 +1,14 @@
-import { state } from '../../core/state.ts'
 import { storeDays } from '../../core/store/persist.ts'
-import { change } from '../../engine/change.ts'
-import type { DailyActivityRecord } from '../../engine/daily-sync.ts'
 import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
 import { newItemsForStudyDay } from '../../engine/schedule.ts'
 import type { ItemIdentityKey, StudyItem } from '../../engine/types.ts'
 import { hasCompletedInitialLearning } from '../../learning/counts.ts'
-import { hasActiveUserWordbookStudy, userWordbookInStudy, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
+import { currentBookCode, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
 import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
 import { progressFor } from '../../learning/progress.ts'
 import { bookRecords, currentRecords } from '../../learning/roster.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
-import { newToday, plannedTarget, studiesPhrases } from './today.ts'
-
-/** Where the day's record keeps the chosen items, and of which book they are. Words and phrases are chosen apart. */
-const FIELDS = {
-  word: { ids: 'newQueueWordIds', scope: 'newQueueWordScope' },
-  phrase: { ids: 'newQueuePhraseIds', scope: 'newQueuePhraseScope' },
-} as const satisfies Record<string, Record<string, keyof DailyActivityRecord>>
-
-/** What the day's record has as chosen of the book in study. */
-function recorded(): ItemIdentityKey[] {
-  const record = readDailyRecord()
-  const kind = studiesPhrases() ? 'phrase' : 'word'
-  const { ids, scope } = FIELDS[kind]
-  if (record[scope] && record[scope] !== scopeOf()) return []
-  return (record[ids] ?? []).filter(Boolean).map(id => (id.includes(':') ? id : `${kind}:${id}`))
-}
-
-/** Of which book the items are. */
-function scopeOf(): string {
-  const { library, settings } = state
-  if (hasActiveUserWordbookStudy()) return JSON.stringify(['private', ...userWordbookInStudy()])
-  const code = library.contentType === 'phrase' ? library.selectedPhraseBookCode : library.selectedBookCode || settings.selectedBookCode
-  return JSON.stringify(['official', library.contentType, code || ''])
-}
+import { newToday, plannedTarget } from './today.ts'
 
 /** The item, if the book in study has it still to teach. */
 function toLearn(identity: ItemIdentityKey): StudyItem | null {
@@ -62,7 +36,7 @@ export function todaysChoice(today = newToday()): ItemIdentityKey[] {
   return newItemsForStudyDay({
     target: plannedTarget(),
     counted,
-    chosen: recorded(),
+    chosen: readDailyRecord().chosen?.[currentBookCode()],
     leftOver: leftOver.filter(toLearn),
     unseen: unseen(),
     isUnseen(identity) {
@@ -78,9 +52,14 @@ export const todayNewWords = (choice = todaysChoice()): StudyItem[] => choice.fl
 /** Keeps today's choice in the day's record. Call it when its items are begun; the state is saved afterwards. */
 export function keepTodaysChoice() {
   if (WORDS.length === 0) return
-  const chosen = todaysChoice()
-  const { ids, scope } = FIELDS[studiesPhrases() ? 'phrase' : 'word']
   const day = currentStudyDay()
-  change(dailyRecord(day), { [ids]: chosen, [scope]: scopeOf() })
+  const record = dailyRecord(day)
+  record.chosen = { ...record.chosen, [currentBookCode()]: todaysChoice() }
   storeDays(day)
+}
+
+/** Whether all that today had as new of a book is finished, also when another one is in study now. */
+export function isDoneToday(bookCode: string): boolean {
+  const chosen = readDailyRecord().chosen?.[bookCode] ?? []
+  return chosen.length > 0 && chosen.every(identity => hasCompletedInitialLearning(itemOfKey(identity)))
 }
