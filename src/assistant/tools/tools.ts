@@ -1,4 +1,5 @@
 import { accountAction } from './application/account.ts'
+import { getAppFeatures } from './application/features.ts'
 import { manageMemory } from './application/memory.ts'
 import { getContext, openPage } from './application/open-page.ts'
 import { updateSettings } from './application/settings.ts'
@@ -35,6 +36,7 @@ import { archiveWordbook, correctWordbookItem, deleteWordbook, getWordbook, list
 /** Everything that the assistant can do, in the order in which the model is told of it. */
 export const tools: readonly Tool[] = [
   getContext,
+  getAppFeatures,
   getSearchLibraryStats,
   listBuiltinContent,
   readBuiltinContent,

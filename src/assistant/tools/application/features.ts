@@ -3,6 +3,8 @@ import { normalizedProfileRole, type Role, type Route, roleCanOpenRoute, row } f
 import { state } from '../../../core/state.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
 import { namedToday } from '../keys.ts'
+import { object } from '../schema.ts'
+import { tool } from '../tool.ts'
 import { getPreferences } from './memory.ts'
 import { currentSettings } from './settings.ts'
 
@@ -72,6 +74,15 @@ export function appFeatures() {
 
 const MOST_PREFERENCES = 20
 const LONGEST_MAP = 14_000
+
+export const getAppFeatures = tool({
+  name: 'get_app_features',
+  title: '读取应用功能',
+  reads: true,
+  description: '功能地图、入口、别名；按功能选工具。',
+  inputSchema: object({}),
+  work: async () => appFeatures(),
+})
 
 /** The day, the settings, the features, and what the user wants to be remembered: it goes to the model with every step. */
 export function getAppContext() {

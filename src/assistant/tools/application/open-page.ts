@@ -12,7 +12,7 @@ import { enumeration, idOrName, object, text } from '../schema.ts'
 import { askWhoAnswers, openWordbook } from '../studying/practice.ts'
 import { accounts } from '../teaching/accounts.ts'
 import { isWaiting, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
-import { platformName } from './features.ts'
+import { appFeatures, platformName } from './features.ts'
 import { getPreferences } from './memory.ts'
 
 /** Where the user is, and where they want to be. */
@@ -45,6 +45,7 @@ export const getContext = tool({
       dailyNew: settings.dailyNew || 30,
       studyDay: currentStudyDay(),
       ...(memories.length > 0 && { memories }),
+      appFeatures: appFeatures(),
       // An account's articles exist on this device only.
       availableArticleDevice: 'current',
       articlesStayOnDevice: true,
