@@ -265,13 +265,18 @@ test('what a browser prints around a page is no part of the text', () => {
 test('a book’s pages tell its chapters above the text, and have them only once', () => {
   const pages = [
     ['Chapter 1 Who Came?', 'Chapter 1', 'Who Came?', 'We waited all afternoon for her and'],
-    ['2 The Long Road', 'then went home.'],
-    ['Chapter 2: Thaw 3', 'Chapter 2', 'Thaw', 'Chapter 2 was short.'],
-    ['4 The Long Road', 'It was over, and we sat there and'],
-    ['Chapter 2: Thaw 5', 'said nothing.'],
+    ['2 The Long Road', 'then went home without a word and'],
+    ['Chapter 1 Who Came?', 'slept.'],
+    ['4 The Long Road', 'Nobody had come.'],
+    ['Chapter 2: Thaw 5', 'Chapter 2', 'Thaw', 'Chapter 2 was short.'],
+    ['6 The Long Road', 'It was over, and we sat there and'],
+    ['Chapter 2: Thaw 7', 'said nothing.'],
   ].map(([header, ...text]) => [pdfLine(header, -3), ...text.map((line, i) => pdfLine(line, i))])
   expect(parseImport(pagesText(pages), '', { softWraps: true }).chapters).toMatchObject([
-    { title: 'Chapter 1', content: 'Who Came?\n\nWe waited all afternoon for her and then went home.' },
+    {
+      title: 'Chapter 1',
+      content: 'Who Came?\n\nWe waited all afternoon for her and then went home without a word and slept.\n\nNobody had come.',
+    },
     { title: 'Chapter 2', content: 'Thaw\n\nChapter 2 was short.\n\nIt was over, and we sat there and said nothing.' },
   ])
 })

@@ -73,8 +73,8 @@ function withoutFurniture(pages: readonly (readonly Line[])[], usual: number): L
     const distances = page.map(({ y }) => (y - line.y) / line.height).filter(distance => Math.abs(distance) > 0.5)
     return distances.every(distance => distance > 1.8) || distances.every(distance => distance < -1.8)
   }
-  const edges = new Set(pages.flatMap(page => page.filter(line => isApart(line, page))))
-  const apart = new Set([...edges].filter(({ text }) => !/[.!?。！？]["'”’」』）)]*$/.test(text)))
+  const isSentence = (text: string) => /[.!?。！？]["'”’」』）)]*$/.test(text) && !numberedHeading(text)
+  const apart = new Set(pages.flatMap(page => page.filter(line => isApart(line, page) && !isSentence(line.text))))
   /** Pages that were scanned lie a little higher or lower. */
   const isLevel = (one: Line, other: Line) => Math.abs(one.y - other.y) < one.height
   const wordsOf = ({ text }: Line) => text.replace(/\d+/g, '')
@@ -89,7 +89,7 @@ function withoutFurniture(pages: readonly (readonly Line[])[], usual: number): L
   /** Where they stand, pages tell their chapter and their number. */
   const heads = pages.flatMap(([first], number) => (isWithin[number] ? first : []))
   const seen = new Set<string>()
-  const texts = pages.map((page, number) =>
+  return pages.map((page, number) =>
     page.filter((line, at) => {
       const { text } = line
       // “12 The Long Road”
@@ -102,37 +102,6 @@ function withoutFurniture(pages: readonly (readonly Line[])[], usual: number): L
       return !apart.has(line) || isHeading || !(repeated.has(line) || (isSmall(line, usual) && PRINTED.test(text)))
     }),
   )
-  const headers = chapterHeaders(texts, edges)
-  return texts.map(page => page.filter(line => !headers.has(line)))
-}
-
-/**
- * The edges of pages on which books tell in which chapter one is. Its own title says the same in the text, before them or below on the same
- * page, maybe in two lines.
- */
-function chapterHeaders(pages: readonly (readonly Line[])[], edges: ReadonlySet<Line>): Set<Line> {
-  const wordsOf = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, '').toLowerCase()
-  const headings = pages.flatMap((page, place) =>
-    page.flatMap((line, at) => {
-      const heading = numberedHeading(line.text)
-      if (!heading) return []
-      const below = page.slice(at, at + 3).map(({ text }) => text)
-      // “Chapter 4: The Inn 57”
-      return { line, place, number: heading.number, says: wordsOf(below.join('')), title: wordsOf(line.text.replace(/\d+$/, '')) }
-    }),
-  )
-  const headers = new Set<Line>()
-  let [open] = headings
-  for (const heading of headings.slice(1)) {
-    const { line, place, number, says, title } = heading
-    const isSame = number === open.number
-    if (isSame && edges.has(line) && open.says.startsWith(title)) headers.add(line)
-    else {
-      if (isSame && open.place === place && edges.has(open.line) && says.startsWith(open.title)) headers.add(open.line)
-      open = heading
-    }
-  }
-  return headers
 }
 
 /** Lines below each other. */
