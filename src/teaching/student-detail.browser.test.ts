@@ -26,7 +26,9 @@ it('gives a student tasks, shows the one that counts today, and ends each of the
   )
   const learnt = { user_id: student.id, word_id: word.word_id, first_studied_at: new Date().toISOString(), mastery_stage: 'learning' }
   await ask('service', '/rest/v1/user_word_progress', { body: learnt })
-  await ask('service', '/rest/v1/study_daily', { body: { user_id: student.id, study_date: day(0), new_words: 1, total_actions: 3 } })
+  // The clock of one device was ahead.
+  const days = [day(0), day(5)].map(study_date => ({ user_id: student.id, study_date, new_words: 1, total_actions: 3 }))
+  await ask('service', '/rest/v1/study_daily', { body: days })
 
   openStudent(teacher, 'teacher', student.id)
   await expect.poll(page).toContain(`小雨学生 · 雅思核心词汇 · 最近学习 ${day(0)}`)

@@ -40,11 +40,13 @@ export async function render(): Promise<void> {
 
 function studentMarkup(data: StudentDashboard): Markup {
   const { profile, assignedWordbooks, book, daily, accounts } = data
-  const active = activeStudyDays(daily)
+  const [active, today] = [activeStudyDays(daily), currentStudyDay()]
+  // The student's clock may have been ahead once.
+  const last = daily.find(({ study_date: day }) => day && day <= today && active.has(day))?.study_date
   const line = [
     ROLE[normalizedProfileRole(profile)],
     ...(assignedWordbooks.length > 0 ? [] : [book?.name ?? '尚未选择词书']),
-    `最近学习 ${daily.find(row => active.has(row.study_date ?? ''))?.study_date ?? '暂无'}`,
+    `最近学习 ${last ?? '暂无'}`,
   ]
   return html`<div class="student-detail">
     <header class="page-head">${avatarMarkup(profile)}<h1 class="page-title">${profile.display_name || '用户'}</h1><p>${line.join(' · ')}</p></header>
