@@ -117,6 +117,17 @@ it('goes back to the task when a word book that was studied beside it is finishe
   expect(state.library.selectedBookCode).toBe('cet4')
 })
 
+it('leaves who has opened an overdue word book with it for that day', async () => {
+  const activeUserAssignment = { status: 'active', start_date: '2020-01-01', due_date: '2020-01-02' }
+  Object.assign(state.library, { activeUserWordbookId: 'unit', activeUserOwnerId: learningStoreOwnerId(), activeUserAssignment })
+  state.settings.changedAt.wordbookInStudy = Date.now()
+  await refreshTaskContext(task())
+  expect(takeUpBook).not.toHaveBeenCalled()
+  state.settings.changedAt.wordbookInStudy -= DAY_MS
+  await refreshTaskContext(task())
+  expect(state.library.selectedBookCode).toBe('cet4')
+})
+
 it('begins with the task later when its book could not be read at first', async () => {
   vi.mocked(takeUpBook).mockRejectedValueOnce(new TypeError('Failed to fetch'))
   await refreshTaskContext(task())

@@ -99,9 +99,12 @@ export async function refreshTaskContext(found: FoundTask, catalogue?: Promise<u
 
 /** The book of what a teacher has given becomes the one in study, where the learner has no other in hand. */
 async function takeUpGiven(task: LearningTask | null) {
-  // A word book that is studied beside the task comes first, until it is finished or the teacher no longer asks for it.
-  const isPast = state.library.activeUserAssignment && !activeUserWordbookAssignment()
-  const isFree = hasActiveUserWordbookStudy() ? isPast || currentBookCompletionMetrics().complete : !state.settings.wordbookInStudy
+  const { library, settings } = state
+  // A word book that is studied beside the task comes first, until it is finished or the teacher no longer asks for it. Who opens an overdue
+  // one makes up for it that day.
+  const openedToday = getCurrentStudyDay(settings.changedAt.wordbookInStudy ?? 0) === currentStudyDay()
+  const isPast = library.activeUserAssignment && !activeUserWordbookAssignment() && !openedToday
+  const isFree = hasActiveUserWordbookStudy() ? isPast || currentBookCompletionMetrics().complete : !settings.wordbookInStudy
   if (!isFree) return
   try {
     if (task) await beginWithTask()
