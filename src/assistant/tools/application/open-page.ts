@@ -4,8 +4,9 @@ import { navigateTo } from '../../../core/page/navigate.ts'
 import { openRoom } from '../../../core/rooms.ts'
 import { normalizedProfileRole, type Route, roleCanOpenRoute, routes, row } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
-import { currentBook, currentBookTitle, hasActiveUserWordbookStudy } from '../../../learning/current-book.ts'
+import { currentBook, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus } from '../../../learning/current-book.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
+import { leftToday, plannedTarget, todayTaskMetrics } from '../../../study/plan/today.ts'
 import { articlesOf } from '../articles/own-articles.ts'
 import { wordInStudy } from '../items.ts'
 import { enumeration, idOrName, object, text } from '../schema.ts'
@@ -17,15 +18,23 @@ import { getPreferences } from './memory.ts'
 
 /** Where the user is, and where they want to be. */
 
+/** Today's task, in the figures of the home page. While the word book is on its way, nobody knows them. */
+function todaysTask() {
+  if (libraryStatus !== 'ready') return null
+  const task = todayTaskMetrics()
+  const { target, newCount, reviewTarget, reviewCompletedCount } = task
+  return { new: { total: target, done: newCount }, reviews: { total: reviewTarget, done: reviewCompletedCount }, left: leftToday(task) }
+}
+
 /** Where the user is, and with what. */
 export const getContext = tool({
   name: 'get_context',
   title: '读取当前状态',
   reads: true,
-  description: '读取当前账号、页面、设置、偏好、当前词书和正在背的词（“这个词”）。',
+  description: '读取当前账号、页面、设置、偏好、当前词书、今天的任务（新学、复习的总数和已完成数）和正在背的词（“这个词”）。',
   inputSchema: object({}),
   async work() {
-    const { cloudProfile, library, route, settings } = state
+    const { cloudProfile, library, route } = state
     const own = hasActiveUserWordbookStudy()
     const { id, code } = currentBook() ?? {}
     const memories = getPreferences()
@@ -42,7 +51,8 @@ export const getContext = tool({
         revisionId: own ? library.activeUserRevisionId : '',
       },
       ...(item && { studying: { word: item.word, meaning: item.meaning } }),
-      dailyNew: settings.dailyNew || 30,
+      dailyNew: plannedTarget(),
+      todaysTask: todaysTask(),
       studyDay: currentStudyDay(),
       ...(memories.length > 0 && { memories }),
       appFeatures: appFeatures(),
