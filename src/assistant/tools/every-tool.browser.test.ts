@@ -123,10 +123,16 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
     ['assign_existing_wordbook', newer, told],
     ['manage_learning_task', { action: 'create', studentIds: ['全班'], bookId: '雅思', dueDate: '2099-01-31' }, { verified: true }],
     ['open_page', { route: 'student-detail', params: { studentId: '小雨' } }, { verified: true }],
+    ['manage_learning_task', { action: 'list' }, { tasks: [{ student: '小雨' }], wordbooks: among({ title: '第一课', student: '小雨' }) }],
     ['manage_learning_task', { action: 'cancel', studentIds: ['全班'] }, { summary: '已取消小雨的学习任务' }],
   ])
   assistantOf(student, 'student')
-  await expectAll([['get_wordbook', { wordbookId }, { modelResult: { items: [{ word: 'zebra' }, { word: 'accept' }] } }]])
+  const given = among({ title: '第一课', status: 'active', dueDate: '2099-05-05' })
+  await expectAll([
+    ['get_wordbook', { wordbookId }, { modelResult: { items: [{ word: 'zebra' }, { word: 'accept' }] } }],
+    ['manage_learning_task', { action: 'list' }, { wordbooks: given }],
+    ['get_learning_data', {}, { modelResult: { assignedWordbooks: given } }],
+  ])
 })
 
 it('serves an administrator', async () => {

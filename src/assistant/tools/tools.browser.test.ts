@@ -241,7 +241,7 @@ it('sets a task once, and ends it', async () => {
     details: { name: expect.stringMatching(`《${other.name}》.*\n这些天不再背之前布置的《${name}》$`) },
   })
   const cancel = { action: 'cancel', studentIds: [student.id], bookId }
-  expect(await manageLearningTask.execute({ ...cancel, taskId: id }, newCall())).toMatchObject({
+  expect(await manageLearningTask.execute({ action: 'cancel', taskId: id }, newCall())).toMatchObject({
     details: { name: expect.not.stringContaining('\n') },
   })
   expect(await manageLearningTask.execute(cancel, newCall())).toMatchObject({ requiresConfirmation: true })

@@ -9,12 +9,14 @@ import {
 import { getCompletedVocabularyTests } from '../../../cloud/learning/vocabulary-tests.ts'
 import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem, wordStages } from '../../../cloud/teaching/students.ts'
 import { getLearningTasksForStudent } from '../../../cloud/teaching/tasks.ts'
+import { progressSummary } from '../../../learning/counts.ts'
 import { wrongWordsOfDay } from '../../../learning/history-day.ts'
 import { directionGap } from '../../../teaching/diagnosis-rules.ts'
 import { dailyValue, ownDailyRows } from '../../../teaching/statistics.ts'
 import { askingOf, assignedWordbooks } from '../../../teaching/student-data.ts'
 import { dateKey } from '../keys.ts'
 import { boolean, idOrName, integer, object, text } from '../schema.ts'
+import { ownGivenBooks } from '../teaching/assignments.ts'
 import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 
 /** What learners know, and what they get wrong. */
@@ -108,6 +110,8 @@ export const getLearningData = tool({
     const diagnosis = { ...facts, directions: { ...facts.directions, en_minus_zh_gap_pp: directionGap(facts) } }
     const assessments = await run(context, getCompletedVocabularyTests)
     const tasks = await run(context, () => getLearningTasksForStudent(own))
+    const given = await ownGivenBooks(context)
+    const { learned: studied, mastered } = progressSummary()
     const tests = assessments.slice(-TASKS_SHOWN).map(test => ({
       type: test.test_type,
       completedAt: test.completed_at,
@@ -126,7 +130,9 @@ export const getLearningData = tool({
       }))
     // They hold ids alone.
     const { training_recommendations: _, ...told } = diagnosis
-    return { diagnosis, assessments, tasks, days, modelResult: { diagnosis: told, days, assessments: tests, tasks: tasksShown(tasks) } }
+    const work = { tasks: tasksShown(tasks), assignedWordbooks: given.slice(0, TASKS_SHOWN) }
+    const modelResult = { words: { studied, mastered }, diagnosis: told, days, assessments: tests, ...work }
+    return { diagnosis, assessments, tasks, days, modelResult }
   },
 })
 

@@ -5,7 +5,9 @@ import {
   cancelTeacherWordbookAssignment,
   getTeacherContentDashboard,
   getUserWordbookItems,
+  getUserWordbooks,
   type TeacherWordbookAssignment,
+  type WordbookAssignment,
 } from '../../../cloud/wordbooks.ts'
 import { addStudyDays } from '../../../engine/study-day.ts'
 import { loadUserWordbookCatalog } from '../../../library/own/user-wordbooks.ts'
@@ -219,6 +221,31 @@ export const assignWordbook = tool({
   },
 })
 
+type Given = Pick<WordbookAssignment, 'status' | 'start_date' | 'due_date' | 'daily_new_words'>
+const givenBook = (title: string, { status, start_date, due_date, daily_new_words }: Given) => ({
+  title,
+  status,
+  startDate: start_date,
+  dueDate: due_date,
+  dailyNewWords: daily_new_words,
+})
+
+/** The word books that teachers have made and given to the account itself. Beside tasks with official books, they are what it has to do. */
+export async function ownGivenBooks(context: ToolContext) {
+  const books = await run(context, () => getUserWordbooks('assigned'))
+  return books.flatMap(({ title, assignment }) => (assignment ? givenBook(title, assignment) : []))
+}
+
+/** Those that these students have from their teacher. */
+export async function givenBooksOf(context: ToolContext, students: readonly AccountRow[]) {
+  const { wordbooks } = await run(context, getTeacherContentDashboard)
+  return wordbooks.flatMap(({ title, assignments }) =>
+    assignments
+      .filter(({ status, student_id }) => status !== 'cancelled' && students.some(({ id }) => id === student_id))
+      .map(row => ({ ...givenBook(title, row), student: row.student_name })),
+  )
+}
+
 /** The students who still have the book, with what was given to them. */
 async function openAssignments(context: ToolContext, { wordbookId, revisionId, studentIds }: Taken) {
   const students = await resolveStudents(context, studentIds)
@@ -266,7 +293,8 @@ export const getTeacherDashboard = tool({
   name: 'get_teacher_dashboard',
   title: '读取教学任务',
   reads: true,
-  description: '读取当前账号教师词书、真实布置、默写任务，及全部学生最近学习的日期。',
+  description:
+    '读取当前账号教师词书、真实布置、默写任务，及全部学生最近学习的日期。布置了哪些任务用manage_learning_task的list，那里还有官方词书的。',
   inputSchema: object(paging),
   roles: ['teacher', 'admin'],
   accountData: true,

@@ -18,7 +18,7 @@ import { calendarDay, dateKey, stableId } from '../keys.ts'
 import { boolean, enumeration, idOrName, integer, object, strings, text } from '../schema.ts'
 import { DONE, given, nothingThere, pageOf, question, requireRole, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
 import { type AccountRow, accounts, nameOf, namesOf, resolveStudents, studentsSchema } from './accounts.ts'
-import { datesOf } from './assignments.ts'
+import { datesOf, givenBooksOf, ownGivenBooks } from './assignments.ts'
 
 /** What teachers do with the assistant's help. */
 
@@ -215,6 +215,12 @@ async function plansText(wanted: WantedTask & { bookId: string }, students: read
     .join('\n')
 }
 
+/** Whose tasks are meant. Who names one that is there needn't say whose it is. */
+const studentsOfTask = (
+  context: ToolContext,
+  { action, taskId, studentIds }: { action: string; taskId?: string; studentIds?: string[] },
+) => (action !== 'create' && taskId && !studentIds?.length ? accounts(context) : resolveStudents(context, studentIds))
+
 /** What the students still have to do, all of it or what is named. A task that was replaced is among it: it would count again. */
 async function openTasks(students: readonly AccountRow[], { bookId, taskId }: { bookId?: string; taskId?: string }) {
   const isOpen = ({ id, status, due_date, book_id }: LearningTaskRow) =>
@@ -249,7 +255,7 @@ export const manageLearningTask = tool({
   title: '管理学习任务',
   reads: ['list'],
   description:
-    '查询或管理现有官方词书学习任务，可一次布置给多名学生。创建沿用原界面所需截止日期；每日量未说明默认30。要改任务就用同一本书新建一个，只给要改的，其余不变：同一天只有最新的任务有效。取消或结束的是所给学生（和词书）还在进行的全部任务，只是其中一项才给taskId。',
+    '查询学习任务（wordbooks是老师自制词书的任务），或管理官方词书的任务，可一次布置给多名学生。创建沿用原界面所需截止日期；每日量未说明默认30。要改任务就用同一本书新建一个，只给要改的，其余不变：同一天只有最新的任务有效。取消或结束的是所给学生（和词书）还在进行的全部任务，只是其中一项才给taskId。',
   inputSchema: object(
     {
       action: enumeration(['list', 'create', 'cancel', 'complete']),
@@ -270,7 +276,7 @@ export const manageLearningTask = tool({
       const { action, bookId } = args
       // The work itself tells what is missing.
       if (!canManageTeacherContent() || (action === 'create' && !bookId)) return null
-      const students = await resolveStudents(context, args.studentIds)
+      const students = await studentsOfTask(context, args)
       if (action === 'create') {
         if (!(await getPublishedWordbooks()).some(({ id }) => id === bookId)) throw nothingThere('这本官方词书')
         return plansText({ ...args, bookId: bookId! }, students)
@@ -290,18 +296,21 @@ export const manageLearningTask = tool({
   async work({ action, studentIds, bookId, taskId, ...wanted }, context): Promise<ToolResult> {
     const tasksOf = (student: string) => run(context, () => getLearningTasksForStudent(student))
     if (action === 'list') {
-      const students = studentIds?.length
-        ? await resolveStudents(context, studentIds)
-        : [{ id: context.identity.userId!, display_name: '' }]
+      // Whoever teaches, and names nobody, speaks of what the class has to do.
+      const named = studentIds?.length ? await resolveStudents(context, studentIds) : null
+      const students = canManageTeacherContent() ? (named ?? (await accounts(context))) : null
       const books = await run(context, getPublishedWordbooks)
       const found = await Promise.all(
-        students.map(async ({ id, display_name: student }) => (await tasksOf(id)).map(task => ({ ...task, ...(student && { student }) }))),
+        (students ?? [{ id: context.identity.userId!, display_name: '' }]).map(async ({ id, display_name: student }) =>
+          (await tasksOf(id)).map(task => ({ ...task, ...(student && { student }) })),
+        ),
       )
       const tasks = found.flat().map(task => ({ ...task, book: books.find(({ id }) => id === task.book_id)?.name }))
-      return { tasks, modelResult: pageOf(tasks, { limit: 200 }) }
+      const wordbooks = await (students ? givenBooksOf(context, students) : ownGivenBooks(context))
+      return { tasks, wordbooks, modelResult: { ...pageOf(tasks, { limit: 200 }), wordbooks: pageOf(wordbooks, { limit: 200 }) } }
     }
     requireRole('teacher', 'admin')
-    const students = await resolveStudents(context, studentIds)
+    const students = await studentsOfTask(context, { action, taskId, studentIds })
     if (action !== 'create') {
       const status = action === 'cancel' ? 'cancelled' : 'completed'
       const ended = []
