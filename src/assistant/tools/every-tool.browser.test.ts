@@ -5,6 +5,7 @@ import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import { dailyRecord } from '../../learning/daily-record.ts'
+import { currentStudyDay } from '../../learning/study-day.ts'
 import { confirm } from './confirm.ts'
 import { assistantOf, newCall } from './context.fixture.ts'
 import type { ToolResult } from './tool.ts'
@@ -112,6 +113,7 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
     ['word_coaching', { action: 'master', ...place, wordId: wordIds[0], mastered: true }, { verified: true }],
     ['word_coaching', { action: 'book', ...place }, { modelResult: { studiedCount: 2, masteredWordIds: [wordIds[0]] } }],
     ['get_learning_data', { studentId: '小雨' }, { modelResult: { words: { studied: 2 } } }],
+    ['get_learning_data', { studentId: '小雨', studyDay: currentStudyDay() }, { learned: { totalCount: 2 }, reviewed: { totalCount: 0 } }],
   ])
   assistantOf(student, 'student')
   await expectAll([['get_wordbook', { wordbookId }, found({ word: 'zebra' })]])

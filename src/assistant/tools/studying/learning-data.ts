@@ -18,6 +18,8 @@ import { dateKey } from '../keys.ts'
 import { boolean, idOrName, integer, object, text } from '../schema.ts'
 import { ownGivenBooks } from '../teaching/assignments.ts'
 import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
+import { studentFor } from './book-source.ts'
+import { readExportHistory } from './day-history.ts'
 
 /** What learners know, and what they get wrong. */
 
@@ -92,15 +94,36 @@ function studentSummary(student: StudentData, weak: number) {
   }
 }
 
+const WORDS_SHOWN = 200
+
+/** What a learner has newly learnt, and reviewed, on one study day. */
+async function wordsOfDay(day: string, ownerId: string, context: ToolContext): Promise<ToolResult> {
+  const read = (source: 'new' | 'review') => readExportHistory(day, source, ownerId, context)
+  const found = await Promise.all([read('new'), read('review')])
+  const [learned, reviewed] = found.map(({ items }) =>
+    pageOf(
+      items.map(({ word, meaning }) => ({ word, meaning })),
+      { limit: WORDS_SHOWN },
+    ),
+  )
+  const isPart = found.some(({ incomplete, unresolvedCount }) => incomplete || unresolvedCount > 0)
+  return { studyDay: day, learned, reviewed, ...(isPart && { summary: '这一天的记录没有读全，请联网后重试' }) }
+}
+
 export const getLearningData = tool({
   name: 'get_learning_data',
   title: '读取学习数据',
   reads: true,
-  description: '读取本人或有权查看学生的完整学情、日记录、词书任务和测评；不把生成内容记成真实成绩。',
-  inputSchema: object({ studentId: idOrName('student') }),
+  description:
+    '读取本人或有权查看学生的完整学情、日记录、词书任务和测评；不把生成内容记成真实成绩。要今天或某一天新学、复习了哪些词，给studyDay（YYYY-MM-DD）。',
+  inputSchema: object({ studentId: idOrName('student'), studyDay: text(10) }),
   accountData: true,
-  async work({ studentId }, context): Promise<ToolResult> {
+  async work({ studentId, studyDay }, context): Promise<ToolResult> {
     const own = context.identity.userId
+    if (studyDay) {
+      if (studentId && studentId !== own) await studentFor(studentId, context)
+      return wordsOfDay(dateKey(studyDay, '学习'), studentId || own, context)
+    }
     if (studentId && studentId !== own) {
       const student = await run(context, () => getStudentDashboard(studentId))
       const weak = await weakItems(context, studentId)
