@@ -14,6 +14,11 @@ test.each([
   [ARTICLE, ARTICLE],
 ])('%s', (written, whole) => expect(wholeText(written, chat)).toBe(whole))
 
+test('dots that the source has itself leave nothing out', () => {
+  const story = 'Well, Tom came home late.\nHis mother was waiting.\nWell... I missed the bus, he said.'
+  expect(wholeText(`${story}\nShe smiled.`, [story])).toBe(`${story}\nShe smiled.`)
+})
+
 test('what was written anew stays, and half a text is none', () => {
   for (const own of [ARTICLE.replace('meet by', 'gather at').replace('grew', 'raised'), 'Once... there was a cat.', 'A\n…\nB']) {
     expect(wholeText(own, chat)).toBe(own)

@@ -14,14 +14,19 @@ const lines = (text: string) => text.trim().split(/\s*\n\s*/)
 const lineBefore = (text: string) => lines(text).at(-1)!.slice(-MARK).trimStart()
 const lineBehind = (text: string) => lines(text)[0].slice(0, MARK).trimEnd()
 
+const withoutSpace = (text: string) => text.replace(/\s+/g, '')
+
 /** The text with what the source has between the two sides of each gap. Other dots stay: they may be part of a text that was written anew. */
 function filled(text: string, source: string): string {
   const dots = text.match(GAPS) ?? []
   const [first, ...parts] = text.split(GAP)
+  const bare = withoutSpace(source)
   let [whole, from] = [first, 0]
   for (const [i, part] of parts.entries()) {
     const [begins, ends] = [lineBefore(whole), lineBehind(part)]
-    const isClear = Math.min(begins.length, ends.length) >= SHORTEST_MARK
+    // “Well... I see” stands there in the same way: its dots leave nothing out.
+    const isOwn = bare.includes(withoutSpace(begins + dots[i] + ends))
+    const isClear = !isOwn && Math.min(begins.length, ends.length) >= SHORTEST_MARK
     const at = isClear ? source.indexOf(begins, from) : -1
     const to = at < 0 ? -1 : source.indexOf(ends, at + begins.length)
     if (to < 0) whole += dots[i] + part
