@@ -19,6 +19,13 @@ test('dots that the source has itself leave nothing out', () => {
   expect(wholeText(`${story}\nShe smiled.`, [story])).toBe(`${story}\nShe smiled.`)
 })
 
+test('a song whose end stands in it before is whole', () => {
+  const star = 'Twinkle, twinkle, little star,\nHow I wonder what you are!'
+  const song = `${star}\nUp above the world so high,\nLike a diamond in the sky.\n${star}`
+  const written = 'Twinkle, twinkle, little star,\n……\nHow I wonder what you are!'
+  expect(wholeText(written, [`${song}\n\n帮我存到文章库`])).toBe(song)
+})
+
 test('what was written anew stays, and half a text is none', () => {
   for (const own of [ARTICLE.replace('meet by', 'gather at').replace('grew', 'raised'), 'Once... there was a cat.', 'A\n…\nB']) {
     expect(wholeText(own, chat)).toBe(own)

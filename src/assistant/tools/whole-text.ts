@@ -28,7 +28,10 @@ function filled(text: string, source: string): string {
     const isOwn = bare.includes(withoutSpace(begins + dots[i] + ends))
     const isClear = !isOwn && Math.min(begins.length, ends.length) >= SHORTEST_MARK
     const at = isClear ? source.indexOf(begins, from) : -1
-    const to = at < 0 ? -1 : source.indexOf(ends, at + begins.length)
+    const next = at < 0 ? -1 : source.indexOf(ends, at + begins.length)
+    // What the text ends with may stand in it before, as in a song.
+    const end = i === parts.length - 1 ? source.lastIndexOf(part.trim()) : -1
+    const to = next < 0 ? -1 : Math.max(next, end)
     if (to < 0) whole += dots[i] + part
     else {
       whole = whole.trimEnd() + source.slice(at + begins.length, to) + part.trimStart()
