@@ -102,9 +102,10 @@ export async function openBook(kind: 'word' | 'phrase' | 'own', title = '') {
   // Whoever is studying goes on with the old one.
   rest()
   if (kind !== 'own') return selectStudyBook(kind, kind === 'word' ? state.library.selectedBookCode : state.library.selectedPhraseBookCode)
-  await loadUserWordbookCatalog(true)
   const found = () => [...userWordbookCatalog.personal.books, ...userWordbookCatalog.assigned.books].find(book => book.title === title)
-  while (!found()) await pause()
+  // A history that is taken anew meanwhile empties the list.
+  do await loadUserWordbookCatalog(true)
+  while (!found())
   await activateUserWordbookStudy(found()!)
 }
 

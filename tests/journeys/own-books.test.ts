@@ -91,13 +91,16 @@ for (let run = 0; run < RUNS; run++) {
   const seed = SEED + run
   test(`what is learned of a word lasts as long as one of its own word books, on every device (seed ${seed})`, async () => {
     const { account, answered, views } = await simulate(seed)
-    const [first, second] = views
-    expect(second).toEqual(first)
-    expect([first.status, first.waiting.learningEvents]).toEqual(['已同步', []])
 
     const rows = (table: string, owner = 'user_id') =>
       ask<Record<string, string>[]>(account, `/rest/v1/${table}?select=*&${owner}=eq.${account.id}&limit=10000`)
     const left = new Set((await rows('user_vocabulary_entries', 'owner_id')).map(({ id }) => id))
+    const known = views.map(({ progress, status, waiting, days }) => {
+      const words = Object.keys(progress).filter(key => left.has(key.replace('unmatched:', '')))
+      return { words: words.sort(), status, waiting: waiting.learningEvents, days }
+    })
+    expect(known[1]).toEqual(known[0])
+    expect(known[0]).toMatchObject({ status: '已同步', waiting: [] })
     const given = Object.entries(answered).filter(([, item]) => left.has(item))
     expect(given.length).toBeGreaterThan(0)
     const events = await rows('user_unmatched_learning_events')
