@@ -17,7 +17,7 @@ import { processedStudyDay } from '../learning/study-day.ts'
 import { libraryUnavailableMarkup } from '../library/page-parts.ts'
 import { taskSourceLabel } from '../study/learning-task.ts'
 import { readUnreadRecords, recordsUnreadable } from '../study/local-state.ts'
-import { leftToday, remainingEstimate, studiesPhrases, type TodayTaskMetrics, todayTaskMetrics } from '../study/plan/today.ts'
+import { leftToday, remainingEstimate, setByTeacher, studiesPhrases, type TodayTaskMetrics, todayTaskMetrics } from '../study/plan/today.ts'
 
 /** What the page tells; numbers and short texts only. */
 interface Figures {
@@ -25,7 +25,7 @@ interface Figures {
   task: TodayTaskMetrics
   /** Who has set it; empty for the learner's own. */
   taskSource: string
-  /** What else the teacher asks for today. */
+  /** What else the teacher asks for today, once the book in study is done or when it is the learner's own choice. */
   beside?: string
   bookTitle: string
   badge: string
@@ -74,11 +74,12 @@ function countFigures(): Figures {
   const allDue = unfilteredDueProgressEntries()
   const inWindow = reviewWindow()
   const due = allDue.filter(({ active }) => inWindow(active))
+  const task = todayTaskMetrics({ due, book })
   return {
     book,
-    task: todayTaskMetrics({ due, book }),
+    task,
     taskSource: taskSourceLabel(),
-    beside: openedRoom('teaching')?.askedBeside().join('、'),
+    beside: task.complete || !setByTeacher() ? openedRoom('teaching')?.askedBeside().join('、') : '',
     bookTitle: currentBookTitle(),
     badge: bookBadge(),
     weakCount: allWeakProgressEntries().length,
@@ -174,7 +175,7 @@ function taskMarkup({ book, task, taskSource, beside }: Figures): Markup {
         ${entry('今日复习', task.reviewCompletedCount, task.reviewTarget)}
         ${bookComplete ? entry('待复习', due) : entry('剩余任务', leftToday(task))}
       </dl>
-      ${complete && beside && html`<p class="note">只计当前词书。老师今天还布置了：${beside}</p>`}
+      ${beside && html`<p class="note">只计当前词书。老师今天还布置了：${beside}</p>`}
       ${task.newInAll > task.newCount && html`<p class="note">今天在全部词书中共新学 ${task.newInAll}</p>`}
       ${due > 0 && html`<p class="note">待复习含今日到期 ${task.dueToday} · 逾期 ${task.overdue}</p>`}
     </section>`

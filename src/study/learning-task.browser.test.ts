@@ -121,10 +121,11 @@ it('leaves who has opened an overdue word book with it for that day', async () =
   const activeUserAssignment = { status: 'active', start_date: '2020-01-01', due_date: '2020-01-02' }
   Object.assign(state.library, { activeUserWordbookId: 'unit', activeUserOwnerId: learningStoreOwnerId(), activeUserAssignment })
   state.settings.changedAt.wordbookInStudy = Date.now()
-  await refreshTaskContext(task())
+  const given = task({ created_at: new Date(Date.now() - DAY_MS).toISOString() })
+  await refreshTaskContext(given)
   expect(takeUpBook).not.toHaveBeenCalled()
   state.settings.changedAt.wordbookInStudy -= DAY_MS
-  await refreshTaskContext(task())
+  await refreshTaskContext(given)
   expect(state.library.selectedBookCode).toBe('cet4')
 })
 

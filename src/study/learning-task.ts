@@ -8,12 +8,12 @@ import { openRoom } from '../core/rooms.ts'
 import { normalizedProfileRole } from '../core/routes.ts'
 import { signedInId, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
-import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { activeUserWordbookAssignment } from '../learning/assignment.ts'
 import { currentBookCompletionMetrics } from '../learning/counts.ts'
 import { BOOKS, bookArrived, currentBook, currentBookCode, hasActiveUserWordbookStudy, isBookInHand } from '../learning/current-book.ts'
 import { readDailyRecord } from '../learning/daily-record.ts'
+import { type BookInStudy, givesWay } from '../learning/give-way.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { takeUpBook } from '../library/book.ts'
 import { newToday, planDay, tellAsked } from './plan/today.ts'
@@ -97,30 +97,30 @@ export async function refreshTaskContext(found: FoundTask, catalogue?: Promise<u
   if (current()) tellAsked()
 }
 
-/** The book of what a teacher has given becomes the one in study, where the learner has no other in hand. */
+/** What a teacher has given becomes the book in study, where the present one gives way. */
 async function takeUpGiven(task: LearningTask | null) {
-  const { library, settings } = state
-  // A word book that is studied beside the task comes first, until it is finished or the teacher no longer asks for it. Who opens an overdue
-  // one makes up for it that day.
-  const openedToday = getCurrentStudyDay(settings.changedAt.wordbookInStudy ?? 0) === currentStudyDay()
-  const isPast = library.activeUserAssignment && !activeUserWordbookAssignment() && !openedToday
-  const isFree = hasActiveUserWordbookStudy() ? isPast || currentBookCompletionMetrics().complete : !settings.wordbookInStudy
-  if (!isFree) return
+  // A word book that was opened elsewhere is on its way, or a phrase book is studied beside it.
+  if (normalizedProfileRole() !== 'student' || (!hasActiveUserWordbookStudy() && state.settings.wordbookInStudy)) return
+  const leads = (givenAt: number) => givesWay(bookInStudy(), givenAt, currentStudyDay())
   try {
-    if (task) await beginWithTask()
-    else if (normalizedProfileRole() === 'student') await openGivenBook()
+    if (!task) await openGiven(leads)
+    else if (leads(Date.parse(task.created_at))) await beginWithTask()
   } catch (error) {
     console.warn('What the teacher has given was not taken up', error)
   }
 }
 
-/**
- * A student gets what the teacher gives after another word book, or when no official one was ever chosen. A word book that was studied today
- * stays for the day.
- */
-async function openGivenBook() {
-  if (hasActiveUserWordbookStudy() ? newToday().length > 0 : state.settings.changedAt.selectedBookCode) return
-  await (await openRoom('library')).openGivenWordbook()
+function bookInStudy(): BookInStudy {
+  const { selectedBookCode = 0, wordbookInStudy = 0 } = state.settings.changedAt
+  if (!hasActiveUserWordbookStudy()) return { openedAt: selectedBookCode, isWanted: false, isBegun: false }
+  const isOver = state.library.activeUserAssignment && !activeUserWordbookAssignment()
+  const isWanted = !isOver && !currentBookCompletionMetrics().complete
+  return { openedAt: wordbookInStudy, isWanted, isBegun: newToday().length > 0 }
+}
+
+async function openGiven(leads: (givenAt: number) => boolean) {
+  // Otherwise nothing does, however late it was given.
+  if (leads(Number.POSITIVE_INFINITY)) await (await openRoom('library')).openGivenWordbook(leads)
 }
 
 /** Reads the task anew. Whatever is pressed afterwards follows it; pages show it as soon as its book is there. */
@@ -138,10 +138,7 @@ export async function beginWithTask(again = false): Promise<void> {
   const book = BOOKS.find(({ id }) => id === task?.book_id)
   const day = currentStudyDay()
   if (!task || !book || (task.takenUp === day && !again)) return
-  // Also a book that was chosen today on another device stays.
-  const chosen = state.settings.changedAt.selectedBookCode ?? 0
-  const isChosen = chosen > Date.parse(task.created_at) && getCurrentStudyDay(chosen) === day
-  if (activeLearningTask() || (isChosen && !again)) {
+  if (activeLearningTask()) {
     task.takenUp = day
     return
   }

@@ -330,6 +330,11 @@ test('every device goes on with the book that was opened last, and a student who
   expect(await turnTo(phone)).toBe('第一课')
   const tomorrow = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 86_400_000)
   expect(await turnTo(phone)).toBe('第三课')
+  await selectStudyBook('word', 'cet4')
+  await turnTo(phone)
+  expect(currentBookCode(), 'an official book that is chosen beside the task').toBe('cet4')
+  tomorrow.mockReturnValue(Date.now() + 86_400_000)
+  expect(await turnTo(phone)).toBe('第三课')
   tomorrow.mockRestore()
 })
 

@@ -6,7 +6,7 @@ import { changeSettings } from '../../core/settings/settings.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { change } from '../../engine/change.ts'
-import { getCurrentStudyDay, timestampOf } from '../../engine/study-day.ts'
+import { timestampOf } from '../../engine/study-day.ts'
 import { wordbookAssignmentState } from '../../learning/assignment.ts'
 import {
   clearActiveUserWordbookStudy,
@@ -16,16 +16,12 @@ import {
   wordbookKey,
 } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
-import { currentStudyDay } from '../../learning/study-day.ts'
 import { loadLibrary } from '../book.ts'
 import { restoreActiveUserWordbookLibrary } from './active-wordbook.ts'
 import { userWordbookRevisionId } from './user-wordbooks.ts'
 import { loadRevision } from './wordbook-items.ts'
 
-/**
- * Which of the users' word books is in study. Every device goes on with the word book that was opened last, on whichever it was; who has
- * never chosen one gets what the teacher gives.
- */
+/** Opening users' word books: every device goes on with the one that was opened last. `givesWay` says when a teacher's comes in its place. */
 
 /** Why a book can't be studied now; empty when it can. */
 function studyObstacle({ archived_at, assignment }: UserWordbook): string {
@@ -101,15 +97,13 @@ export async function followOpenedWordbook(): Promise<void> {
   saveState()
 }
 
-/** Opens what the teacher wants done first. Another one that was opened since it was given stays for the day. */
-export async function openGivenWordbook(): Promise<void> {
-  const { wordbookInStudy: key, changedAt } = state.settings
-  const openedAt = key ? (changedAt.wordbookInStudy ?? 0) : 0
-  const stays = getCurrentStudyDay(openedAt) === currentStudyDay()
+/** Opens what the teacher wants done first, of all that was given at a time that leads before the book in study. */
+export async function openGivenWordbook(leads: (givenAt: number) => boolean): Promise<void> {
+  const key = state.settings.wordbookInStudy
   const asked = (await getUserWordbooks('assigned')).flatMap(book => {
     const { assignment } = book
     const givenAt = timestampOf(assignment?.created_at)
-    const isNext = wordbookAssignmentState(assignment).taskActive && wordbookKey(book) !== key && !(stays && givenAt <= openedAt)
+    const isNext = wordbookAssignmentState(assignment).taskActive && wordbookKey(book) !== key && leads(givenAt)
     return isNext ? { book, givenAt, last: assignment?.due_date ?? '9999' } : []
   })
   const [first] = asked.sort((a, b) => a.last.localeCompare(b.last) || a.givenAt - b.givenAt)
