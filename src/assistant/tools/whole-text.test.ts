@@ -24,6 +24,9 @@ test('a song whose end stands in it before is whole', () => {
   const song = `${star}\nUp above the world so high,\nLike a diamond in the sky.\n${star}`
   const written = 'Twinkle, twinkle, little star,\n……\nHow I wonder what you are!'
   expect(wholeText(written, [`${song}\n\n帮我存到文章库`])).toBe(song)
+  expect(wholeText(`${song.slice(0, -27)}\n……\nHow I wonder what you are!`, [song])).toBe(song)
+  // Which of the two lines is meant, nobody can tell.
+  expect(() => wholeText(`${written}\nGood night.`, [song])).toThrow('正文不完整')
 })
 
 test('what was written anew stays, and half a text is none', () => {

@@ -16,6 +16,12 @@ const lineBehind = (text: string) => lines(text)[0].slice(0, MARK).trimEnd()
 
 const withoutSpace = (text: string) => text.replace(/\s+/g, '')
 
+/** Where the words stand. -1: nowhere, or they are told to stand in one place and stand in several, as a line of a song. */
+function placeOf(words: string, source: string, from: number, once: boolean): number {
+  const at = source.indexOf(words, from)
+  return once && at >= 0 && source.includes(words, at + 1) ? -1 : at
+}
+
 /** The text with what the source has between the two sides of each gap. Other dots stay: they may be part of a text that was written anew. */
 function filled(text: string, source: string): string {
   const dots = text.match(GAPS) ?? []
@@ -27,14 +33,17 @@ function filled(text: string, source: string): string {
     // “Well... I see” stands there in the same way: its dots leave nothing out.
     const isOwn = bare.includes(withoutSpace(begins + dots[i] + ends))
     const isClear = !isOwn && Math.min(begins.length, ends.length) >= SHORTEST_MARK
-    const at = isClear ? source.indexOf(begins, from) : -1
-    const next = at < 0 ? -1 : source.indexOf(ends, at + begins.length)
-    // What the text ends with may stand in it before, as in a song.
-    const end = i === parts.length - 1 ? source.lastIndexOf(part.trim()) : -1
-    const to = next < 0 ? -1 : Math.max(next, end)
+    const isLine = /\n\s*$/.test(whole) && /^\s*\n/.test(part)
+    // What is unchanged up to the gap, or from there to the end, tells more than the line beside it.
+    const [before, behind] = [whole.trim(), part.trim()]
+    const start = source.includes(before) ? before : begins
+    const at = isClear ? placeOf(start, source, start === before ? 0 : from, isLine && start !== before) : -1
+    const end = i === parts.length - 1 ? source.lastIndexOf(behind) : -1
+    const gap = at + start.length
+    const to = at < 0 ? -1 : end >= gap ? end : placeOf(ends, source, gap, isLine)
     if (to < 0) whole += dots[i] + part
     else {
-      whole = whole.trimEnd() + source.slice(at + begins.length, to) + part.trimStart()
+      whole = whole.trimEnd() + source.slice(gap, to) + part.trimStart()
       from = to
     }
   }
