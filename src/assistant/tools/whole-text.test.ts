@@ -29,6 +29,15 @@ test('a song whose end stands in it before is whole', () => {
   expect(() => wholeText(`${written}\nGood night.`, [song])).toThrow('正文不完整')
 })
 
+test('models write plain quotes for curved ones, and break lines elsewhere', () => {
+  const page = 'It’s hard to say when\nthe habit began. By spring there were ten of them.\nShe’s there every morning. Don’t ask her why.'
+  expect(wholeText("It's hard to say when the habit began……Don't ask her why.", [page])).toBe(
+    page.replace('It’s', "It's").replace('when\n', 'when ').replace('Don’t', "Don't"),
+  )
+  // Its end was altered: saved like this, the article would have lost nearly all.
+  expect(() => wholeText('It’s hard to say when the habit began……Do not ask her why.', [page])).toThrow('正文不完整')
+})
+
 test('what was written anew stays, and half a text is none', () => {
   for (const own of [ARTICLE.replace('meet by', 'gather at').replace('grew', 'raised'), 'Once... there was a cat.', 'A\n…\nB']) {
     expect(wholeText(own, chat)).toBe(own)

@@ -16,6 +16,9 @@ const lineBehind = (text: string) => lines(text)[0].slice(0, MARK).trimEnd()
 
 const withoutSpace = (text: string) => text.replace(/\s+/g, '')
 
+/** As long as the text, without what models change where they copy: curved quotes, and where a line is broken. */
+const plain = (text: string) => text.replace(/[‘’]/g, "'").replace(/[“”]/g, '"').replace(/\s/g, ' ')
+
 /** Where the words stand. -1: nowhere, or they are told to stand in one place and stand in several, as a line of a song. */
 function placeOf(words: string, source: string, from: number, once: boolean): number {
   const at = source.indexOf(words, from)
@@ -26,21 +29,22 @@ function placeOf(words: string, source: string, from: number, once: boolean): nu
 function filled(text: string, source: string): string {
   const dots = text.match(GAPS) ?? []
   const [first, ...parts] = text.split(GAP)
-  const bare = withoutSpace(source)
+  const known = plain(source)
+  const bare = withoutSpace(known)
   let [whole, from] = [first, 0]
   for (const [i, part] of parts.entries()) {
-    const [begins, ends] = [lineBefore(whole), lineBehind(part)]
+    const [begins, ends] = [lineBefore(whole), lineBehind(part)].map(plain)
     // “Well... I see” stands there in the same way: its dots leave nothing out.
     const isOwn = bare.includes(withoutSpace(begins + dots[i] + ends))
     const isClear = !isOwn && Math.min(begins.length, ends.length) >= SHORTEST_MARK
     const isLine = /\n\s*$/.test(whole) && /^\s*\n/.test(part)
     // What is unchanged up to the gap, or from there to the end, tells more than the line beside it.
-    const [before, behind] = [whole.trim(), part.trim()]
-    const start = source.includes(before) ? before : begins
-    const at = isClear ? placeOf(start, source, start === before ? 0 : from, isLine && start !== before) : -1
-    const end = i === parts.length - 1 ? source.lastIndexOf(behind) : -1
+    const [before, behind] = [whole.trim(), part.trim()].map(plain)
+    const start = known.includes(before) ? before : begins
+    const at = isClear ? placeOf(start, known, start === before ? 0 : from, isLine && start !== before) : -1
+    const end = i === parts.length - 1 ? known.lastIndexOf(behind) : -1
     const gap = at + start.length
-    const to = at < 0 ? -1 : end >= gap ? end : placeOf(ends, source, gap, isLine)
+    const to = at < 0 ? -1 : end >= gap ? end : placeOf(ends, known, gap, isLine)
     if (to < 0) whole += dots[i] + part
     else {
       whole = whole.trimEnd() + source.slice(gap, to) + part.trimStart()
@@ -55,12 +59,16 @@ function filled(text: string, source: string): string {
  * many leave out the middle by themselves. `sources` are those texts, the likeliest first.
  */
 export function wholeText(text: string, sources: readonly string[]): string {
-  if (!GAP.test(text) || sources.some(source => source.includes(text.trim()))) return text
+  if (!GAP.test(text) || sources.some(source => plain(source).includes(plain(text.trim())))) return text
   const whole = sources.map(source => filled(text, source)).find(each => each !== text) ?? text
   const gap = LINE_OF_GAP.exec(whole)
   const marks = gap ? [lineBefore(whole.slice(0, gap.index)), lineBehind(whole.slice(gap.index + gap[0].length))] : []
-  const isIn = (source: string) => marks.some(mark => mark.length >= SHORTEST_MARK && source.includes(mark))
-  if (sources.some(source => isIn(source) && !LINE_OF_GAP.test(source))) {
+  const isIn = (source: string) => marks.some(mark => mark.length >= SHORTEST_MARK && plain(source).includes(plain(mark)))
+  // The dots may stand within a line, too: the text begins like one that is much longer and has none.
+  const opening = plain(lineBehind(text.split(GAP)[0]))
+  const isShortened = (source: string) =>
+    whole === text && opening.length >= MARK / 2 && text.length < source.length / 2 && !GAP.test(source) && plain(source).includes(opening)
+  if (sources.some(source => (isIn(source) && !LINE_OF_GAP.test(source)) || isShortened(source))) {
     const message = '正文不完整：请给出全文，或在省略处前后都写上原话，中间用……'
     throw new AppError(message, { code: 'INVALID_ARGUMENTS', recoverable: true })
   }
