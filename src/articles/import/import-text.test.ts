@@ -448,6 +448,15 @@ test('a paper has the translation of its text behind many questions and explanat
     const { content, paragraphPairs } = parseImport(lines(...paper, ...behind))
     expect({ content, paragraphPairs }).toEqual({ content: [...paper, ...answers].join('\n\n'), paragraphPairs: pairs })
   }
+  const inOneLine = [`参考译文：${pairs[0].zh}`, pairs[1].zh]
+  for (const behind of [inOneLine, ['参考译文', 'A', ...translation.slice(1), '答案与解析', '21. B 细节理解题。司机记得每一个人。']])
+    expect(parseImport(lines(...paper, ...behind)).paragraphPairs).toEqual(pairs)
+  // Where every paragraph has its translation below it, one that is announced is only one more.
+  const more = { en: 'Few people who drive a bus know every passenger.', zh: '很少有公交车司机认识每一位乘客。' }
+  const alternating = [...pairs.flatMap(({ en, zh }) => [en, zh]), '【长难句】', more.en, '【译文】', more.zh]
+  expect(parseImport(lines(...alternating)).paragraphPairs).toEqual([...pairs, more])
+  const exercise = [...paper, '翻译', '1. 他太累了，再也走不动了。', '2. 直到半夜雨才停。']
+  expect(parseImport(lines(...exercise))).toMatchObject({ content: lines(...exercise), paragraphPairs: [] })
 })
 
 test('every paragraph has its own translation, whatever stands between them', () => {

@@ -204,7 +204,7 @@ function languagesOf(text: string): Separated {
 }
 
 const NAME =
-  '(?:英文|英语|中文|参考|全文)?(?:原文|译文|翻译)|英文|中文|EN|ZH|English(?:\\s+(?:Original|Text))?|Chinese(?:\\s+(?:Translation|Text))?|Translation'
+  '(?:英文|英语|中文|参考|全文|课文)?(?:原文|译文|翻译)|英文|中文|EN|ZH|English(?:\\s+(?:Original|Text))?|Chinese(?:\\s+(?:Translation|Text))?|Translation'
 /** Says only what follows: “【参考译文】”, “EN: …”. */
 const LABEL = new RegExp(`^(?:【(?:${NAME})】[:：]?|(?:${NAME})(?:[:：]|$))\\s*`, 'i')
 /** “## 译文”, “**English**”, “### **中文翻译**”: as AI chats write it. */
@@ -242,12 +242,15 @@ function isGrouped(pieces: readonly (readonly string[])[]): boolean {
   return apart > 0 && close >= apart
 }
 
-const TRANSLATION = /^(?:【(?:参考|中文|全文)?(?:译文|翻译)】|(?:参考|中文|全文)?(?:译文|翻译)[:：]?$)/
-/** What stands behind “参考译文”, up to “【答案】” or the next text. */
+/** “翻译” alone may stand above sentences that somebody has to translate. */
+const TRANSLATION = /^(?:【翻译】|【?(?:译文|(?:参考|中文|全文|课文)(?:译文|翻译))(?:[】:：]|$))/
+/** “答案与解析”, “21. B 细节理解题。…” */
+const ANSWERS = /^(?:【|.{0,4}(?:答案|解析)[^。！？]*$|\d+[.．、]?\s*[A-G]\b)/
+/** What stands behind “参考译文”, up to the answers or the next text. “Passage A” there says what it translates. */
 function announced(lines: readonly string[], pieces: readonly (readonly string[])[]): Set<string> {
   let isInside = false
   const texts = pieces.flatMap((line, i) => {
-    const goesOn = isInside && !lines[i].startsWith('【') && !line.some(text => detectLanguage(text) === 'en')
+    const goesOn = isInside && !ANSWERS.test(lines[i]) && !line.some(text => /[a-z].*[.!?]/.test(text) && detectLanguage(text) === 'en')
     isInside = goesOn || TRANSLATION.test(lines[i])
     return isInside ? line : []
   })
@@ -261,15 +264,18 @@ function separated(lines: readonly string[]): Separated {
   const rows = numbered(isGrouped(pieces) ? pieces.flatMap(line => (line.length > 0 ? line : [''])) : pieces.flat()).filter(
     ({ text }) => text,
   )
-  // A paper explains its answers in Chinese, too, and has many questions that nobody translates.
-  const behind = announced(lines, pieces)
   const english = rows.filter(({ language }) => language === 'en')
-  const chinese = rows.filter(({ language, text }) => language === 'zh' && (behind.size === 0 || behind.has(text)))
-  const matches = matchParagraphs(english, chinese)
-  const expected = behind.size > 0 ? matches.flatMap(({ en }) => en) : english
-  const fit = matches.reduce((sum, { en, fit }) => sum + fit * sizeOf(en), 0)
-  if (fit <= 0.65 * sizeOf(expected) || sizeOf(chinese) > 2.5 * sizeOf(english))
-    return { content: lines.join('\n').trim(), translation: '', pairs: [] }
+  const chinese = rows.filter(({ language }) => language === 'zh')
+  const behind = announced(lines, pieces)
+  // A paper explains its answers in Chinese, too, and has many questions that nobody translates.
+  const ways = [chinese, chinese.filter(({ text }) => behind.has(text))].map((translations, i) => {
+    const matches = matchParagraphs(english, translations)
+    const expected = i === 0 ? english : matches.flatMap(({ en }) => en)
+    const fit = matches.reduce((sum, { en, fit }) => sum + fit * sizeOf(en), 0) - 0.65 * sizeOf(expected)
+    return { matches, fit: sizeOf(translations) > 2.5 * sizeOf(english) ? 0 : fit }
+  })
+  const [{ matches, fit }] = ways.toSorted((one, other) => other.fit - one.fit)
+  if (fit <= 0) return { content: lines.join('\n').trim(), translation: '', pairs: [] }
   const moved = new Set(matches.flatMap(({ zh }) => zh))
   const matched = new Set([...moved, ...matches.flatMap(({ en }) => en)])
   let next = 0
