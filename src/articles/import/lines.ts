@@ -63,9 +63,9 @@ function roomIn({ space, width }: Placed, { text, x, end }: Line): number {
 const [SLACK, CLEARLY] = [0.02, 0.1]
 
 const endsSentence = (text: string) => /[.!?。！？…:：]["'”’」』）)]*$/.test(text)
-const isTitle = ({ text }: Line) => text.startsWith('#') || numberedHeading(text) !== null
+const isTitle = ({ text }: Line) => /^(?:#|【[^】]*】$)/.test(text) || numberedHeading(text) !== null
 /** Of a question or an answer in an examination, of an entry in a list, or of what somebody says in a dialogue. */
-const OPENING = /^(?:(?:\d{1,3}|[A-G])[.．、)]\s*\D|\[[A-Z]\]|[•·●-]\s|[A-Z][A-Za-z]{0,15}[:：])/
+const OPENING = /^(?:【|(?:\d{1,3}|[A-G])[.．、)]\s*\D|\[[A-Z]\]|[•·●-]\s|[A-Z][A-Za-z]{0,15}[:：])/
 
 /** No page is narrower, in heights of its letters: shorter lines are notes, verses and entries of lists. */
 const NARROWEST = 11
