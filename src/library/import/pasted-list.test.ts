@@ -386,7 +386,9 @@ test('examples below their words are told, and are no entries', () => {
     [3, 'calm'],
   ])
   expect(errors.map(({ lineNumber, message }) => [lineNumber, message])).toEqual([2, 5, 7].map(line => [line, '这是例句']))
+  expect(rows('keep doing sth. 一直做\nHe kept talking. 他一直说。\nleave 离开\nShe left home. 她离开了家。')).toHaveLength(2)
   // Here they are to be learned.
+  expect(rows('Hello 你好\nI’m fine. 我很好。\nThank you 谢谢\nYou’re welcome. 不客气。\nGoodbye 再见\nSee you! 回头见！')).toHaveLength(6)
   expect(rows('name 名字\nhello 你好\nWhat’s your name? 你叫什么？\nNice to meet you. 很高兴见到你。')).toHaveLength(4)
 })
 

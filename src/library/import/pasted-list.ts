@@ -63,7 +63,7 @@ const EXPLAINS = new RegExp(`^(?:[a-z.]+\\.\\s|[^${HAN}]*(?:的|过去式|过去
 /** Whether a text belongs to the word before it: as an example, as what is used together with it, or as a form of it. */
 function belongsTo(word: string, text: string): boolean {
   const english = halvesOf(text)?.english ?? ''
-  return withoutWord(english, word) !== english || (isStatement(english) && !isSentence(word)) || EXPLAINS.test(text)
+  return withoutWord(english, word) !== english || (isSentence(english) && !isSentence(word)) || EXPLAINS.test(text)
 }
 
 /** What may stand between two entries in a message. */
@@ -121,11 +121,20 @@ const isMeaning = (text: string) => chineseAt(text) >= 0 && !/[A-Za-z]/.test(tex
 /** Whether a meaning is the rest of one that had no room in the line before. */
 const isRest = (line: Line, before: Line) => /[，,、；;（(]$/.test(before.text) || (line.hasPage && !before.hasPage)
 
+/** What phrases say of themselves isn't in their examples: “give sb. a hand”, “keep doing sth.” */
+const OWN_WORD = /\b(?!(?:sb|sth|one's|do|doing)\b)[A-Za-z'-]{2,}/g
+
+/** Whether a sentence has most words of the entry above it. “I'm fine.” below “hello” is to be learned, too. */
+function isExample(sentence: string, entry: string): boolean {
+  if (!isSentence(sentence) || isSentence(entry)) return false
+  const words = entry.match(OWN_WORD) ?? []
+  return 2 * words.filter(word => withoutWord(sentence, word) !== sentence).length > words.length
+}
+
 /** Whether most words have an example below them. */
 function hasExamples(items: readonly VocabularyImportItem[]): boolean {
-  const sentences = items.map(({ inputText }) => isSentence(inputText))
-  const words = sentences.filter(is => !is).length
-  return 2 * sentences.filter((is, i) => is && sentences[i - 1] === false).length > words
+  const words = items.filter(({ inputText }) => !isSentence(inputText)).length
+  return 2 * items.filter(({ inputText }, i) => i > 0 && isExample(inputText, items[i - 1].inputText)).length > words
 }
 
 /** Reads pasted lines, each an English headword with its Chinese meaning, which may go on in the next lines or begin there. */
