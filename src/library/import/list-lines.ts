@@ -29,6 +29,9 @@ const CELL = /(?<=[\t,])"(?:[^"\t]|"")*"(?=[\t,]|\r?\n|$)/g
 /** Cards of other applications are pieces of web pages. */
 const MARKUP = /<\/?(?:[abiu]|br|div|em|font|img|li|ol|p|span|strong|sub|sup|ul)(?:\s[^<>]*)?\/?>|&nbsp;|\[sound:[^\][]*\]/gi
 
+/** “borrow 借入 vs lend 借出” */
+const VERSUS = new RegExp(`(?<=[${HAN}）)]\\s?)vs\\.?(?=\\s?[A-Za-z])(?![A-Za-z])`, 'gi')
+
 /**
  * A line in the usual signs: without markup, the quotes of a cell and what nobody sees, in the letters of an English keyboard. Chinese punctuation
  * belongs to meanings.
@@ -38,13 +41,16 @@ const plain = (line: string) =>
     .replace(/[Ａ-Ｚａ-ｚ０-９．［］＊＋]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
     .replace(/\*\*|`|\p{Cf}|\ufe0f|(?<=^|[\t,;])"|"(?=[\t,;]|$)/gu, '')
     .replace(MARKUP, ' ')
+    .replace(VERSUS, '/')
     .replace(/\|+/g, '\t')
     .trim()
 
 // Pages
 
-/** Where in a textbook an entry stands, in the first columns. */
-const PLACE = /^(?:(?:[A-Za-z]{0,7}\.? ?\d+|第\S{1,5})\t\s*)+(?=([^\t]+)\t)/
+/** Where in a textbook an entry stands, in the first columns: “12”, “第一课”, “必修一⇥Unit 1”, “七上U1”. */
+const PLACE = new RegExp(
+  `^(?:(?:[A-Za-z]{0,7}\\.? ?\\d+|第\\S{1,5}|[${HAN}\\d]{1,12}(?<=[册上下一二三四五六七八九])\\s?(?:[Uu]nit|UNIT|[Mm]odule|[Ll]esson|[ULM]) ?\\d+)\\t\\s*)+(?=([^\\t]+)\\t)`,
+)
 /** A page at the end, or how important the entry is. */
 const PAGE = /\s(?:[Pp]\.?\s?\d{1,3}|[★☆*]{1,5})$|[\t,;]\s{0,3}\d{1,4}$/
 /**

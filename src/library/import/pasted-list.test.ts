@@ -265,6 +265,8 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['bag', '包'],
       ['comic book', '漫画书'],
     ],
+    ['borrow 借入 vs lend 借出\nbring 带来VS. take 带走', ['borrow', '借入'], ['lend', '借出'], ['bring', '带来'], ['take', '带走']],
+    ['borrow 借 May I use your pen? 我能用你的笔吗？', ['borrow', '借 May I use your pen? 我能用你的笔吗？']],
     // Any sign separates, and stands before an entry.
     [
       'cow≈奶牛\ncat____猫\nache△ v. 疼痛\n🍎apple🍎苹果\n#acid 酸\ngo Dutch AA制',
@@ -334,6 +336,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['环境\tenvironment\t重点\n能力\tability\tShe can.\t她能', ['environment', '环境 重点'], ['ability', '能力 She can. 她能']],
     ['碳中和（carbon neutrality）\n扶贫（poverty alleviation）', ['carbon neutrality', '碳中和'], ['poverty alleviation', '扶贫']],
     ['a. m./am n. 上午\nable a. 能够的', ['a. m./am', 'n. 上午'], ['able', 'a. 能够的']],
+    ['七上U1\tgood\t好的\n必修一\tUnit 2\tcastle\tn. 城堡', ['good', '好的'], ['castle', 'n. 城堡']],
     ['able\t56\tadj. 能够的\nart\t7\tn. 艺术', ['able', 'adj. 能够的'], ['art', 'n. 艺术']],
     ['abandon [E5bAndEn] vt. 放弃\ncat [kAt] n. 猫\nadvice [U] 建议', ['abandon', 'vt. 放弃'], ['cat', 'n. 猫'], ['advice', '[U] 建议']],
     // More lines tell the sound, which begins in Chinese, than the meaning
