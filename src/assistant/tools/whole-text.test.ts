@@ -38,6 +38,13 @@ test('models write plain quotes for curved ones, and break lines elsewhere', () 
   expect(() => wholeText('It’s hard to say when the habit began……Do not ask her why.', [page])).toThrow('正文不完整')
 })
 
+test('target words that stand in bold in the chat are plain in what is stored', () => {
+  const story = 'Our class began a **campaign** to clean the river.\nIt felt like a **burden**.\nThen came the **benefit**.'
+  const whole = story.replaceAll('**', '')
+  expect(wholeText(story, [story])).toBe(whole)
+  expect(wholeText('Our class began a campaign to clean the river.……Then came the **benefit**.', [story])).toBe(whole)
+})
+
 test('what was written anew stays, and half a text is none', () => {
   for (const own of [ARTICLE.replace('meet by', 'gather at').replace('grew', 'raised'), 'Once... there was a cat.', 'A\n…\nB']) {
     expect(wholeText(own, chat)).toBe(own)

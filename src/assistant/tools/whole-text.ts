@@ -1,3 +1,4 @@
+import { withoutEmphasis } from '../../../supabase/functions/_shared/marks.ts'
 import { AppError } from '../../cloud/errors.ts'
 
 /** What models write in the place of what they leave out. */
@@ -56,9 +57,11 @@ function filled(text: string, source: string): string {
 
 /**
  * A text of which the model has left something out that stands in the chat, or in what it changes: to write all of it once more costs a lot, and
- * many leave out the middle by themselves. `sources` are those texts, the likeliest first.
+ * many leave out the middle by themselves. `shown` are those texts, the likeliest first. What is stored is plain: words that the chat shows in bold
+ * would stand there between asterisks.
  */
-export function wholeText(text: string, sources: readonly string[]): string {
+export function wholeText(written: string, shown: readonly string[]): string {
+  const [text, ...sources] = [written, ...shown].map(withoutEmphasis)
   if (!GAP.test(text) || sources.some(source => plain(source).includes(plain(text.trim())))) return text
   const whole = sources.map(source => filled(text, source)).find(each => each !== text) ?? text
   const gap = LINE_OF_GAP.exec(whole)
