@@ -124,10 +124,12 @@ function beginsChinese(text: string): boolean {
 
 /** “碳中和（carbon neutrality）” */
 const IN_BRACKETS = /^([^A-Za-z]+)[(（]([^()（）]+)[)）]$/
+/** “1 放弃 abandon 2 能力 ability” */
+const NEXT_NUMBER = new RegExp(`(?<=[A-Za-z.)] )\\d{1,4} (?=[${HAN}])`, 'g')
 /** The entries of a line that begin in Chinese, each as two columns with the English first. */
 function turned(text: string): string {
   // Right at the beginning, a part of speech would be taken for a word.
-  const line = ` ${text.replace(IN_BRACKETS, '$1 $2')}`
+  const line = ` ${text.replace(NEXT_NUMBER, '').replace(IN_BRACKETS, '$1 $2')}`
   const { kinds, at } = piecesOf(line)
   const part = ([first, end]: readonly number[] = [0, 0]) => line.slice(at[first], at[end]).replace(/\s+/g, ' ').trim()
   const found = [...kinds.matchAll(/((?:l-*)?c[^el]*)(l?)-*([ef](?:[ef-]*[ef])?)/dg)]

@@ -24,10 +24,22 @@ const inAnyCase = (names: string) =>
 const DOTTED = `(?:v\\.t|v\\.i|link(?:ing)?\\s?v|modal v|${inAnyCase(`${PART_OF_SPEECH}|interj|excl|quant|phr|pl|ad`)}|a)\\s?\\.`
 /** Some lists leave the dot away; no headword ends in one of these. */
 const PLAIN = '(?:link(?:ing)? ?v|aux v|n|vt|vi|v|adj|adv|prep|conj|pron|num|aux|interj|quant|abbr)'
+const NAME = '(?:noun|verb|adjective|adverb|preposition|conjunction|pronoun)'
+/** “ability noun 能力”, but not “proper noun 专有名词” */
+const WRITTEN_OUT = `${NAME}(?=[\\s:：)）]*[${HAN}])(?![^A-Za-z]{0,12}词)`
 /** One or several, as in “vt. & n.” and “adj/adv”; without dots only where Chinese follows. */
-const LABEL = `(?:(?:${DOTTED}(?:(?![A-Za-z])|(?=${DOTTED}|${LETTER_WORD}))[\\s/&,]*)+|${PLAIN}(?:\\s*[/&,]\\s*${PLAIN}){0,3}(?=[\\s:：]*(?:[${HAN}(（]|$)))`
+const LABEL = `(?:(?:${DOTTED}(?:(?![A-Za-z])|(?=${DOTTED}|${LETTER_WORD}))[\\s/&,]*)+|${PLAIN}(?:\\s*[/&,]\\s*${PLAIN}){0,3}(?=[\\s:：]*(?:[${HAN}(（]|$))|${WRITTEN_OUT})`
 const ONLY_LABEL = new RegExp(`^[\\s(（[【]*(?:${LABEL}\\s*)+[)）\\]】:：]*\\s*$`)
 export const isLabel = (text: string) => text.length < 80 && ONLY_LABEL.test(text)
+const ONLY_NAMES = new RegExp(`^${NAME}(?:[\\s,/&]+${NAME})*$`, 'i')
+/** What stands in brackets may be written out, as AI chats do: “Abandon (verb) – 放弃”. */
+export const isLabelInside = (bracket: string) => isLabel(bracket) || ONLY_NAMES.test(bracket)
+const FIRST_NAMES = new RegExp(`^(?:${NAME}[\\s,/&]*)+`, 'i')
+/** “v. 放弃” for “verb 放弃”, as all other meanings are written. */
+export const withShortLabel = (meaning: string) =>
+  meaning.replace(FIRST_NAMES, names =>
+    names.replace(/(n|v|ad[jv]|prep|conj|pron)[a-z]+/gi, (_, short: string) => `${short.toLowerCase()}.`),
+  )
 
 // Sounds
 
@@ -82,7 +94,7 @@ function kindOfBracket(bracket: string, text: string, at: number): Kind {
   if (/^\d+$/.test(inside)) return 'n'
   if (/^[英美]式?$/.test(inside)) return 'f'
   if (CHINESE.test(inside) || CHINESE.test(text.charAt(at - 1))) return 'c'
-  if (isLabel(inside)) return 'l'
+  if (isLabelInside(inside)) return 'l'
   if (!/[A-Za-z.…]/.test(inside)) return '-'
   return /^[(（]/.test(bracket) && !/[,，;；:：=]|^(?:N?AmE|BrE|also|pl\.) /.test(inside) ? 'e' : 'f'
 }

@@ -308,6 +308,15 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['Abundant', '形容词 丰富的'],
       ['Adhere', '动词 (v.) 坚持'],
     ],
+    [
+      '1. **Abandon** (verb) – 放弃\n2. **Light** (noun/verb): 光\ncool (adj./v.) 凉的\nability noun 能力\nproper noun 专有名词\nverb 动词',
+      ['Abandon', 'v. 放弃'],
+      ['Light', 'n./v. 光'],
+      ['cool', 'adj./v. 凉的'],
+      ['ability', 'n. 能力'],
+      ['proper noun', '专有名词'],
+      ['verb', '动词'],
+    ],
     // The Chinese first, in every form
     [
       'n.重力 gravity\ninterj. 你好 hello\nvt.& vi. 改变 change\n(n.) 轨道 orbit\nn.T恤衫 T-shirt',
@@ -317,6 +326,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['orbit', 'n. 轨道'],
       ['T-shirt', 'n.T恤衫'],
     ],
+    ['1 放弃 abandon 2 能力 ability', ['abandon', '放弃'], ['ability', '能力']],
     ['1.考试 exam 2.起飞：take off\n3.n. 试卷 paper', ['exam', '考试'], ['take off', '起飞'], ['paper', 'n. 试卷']],
     ['苹果\napple\n照顾\nlook after', ['apple', '苹果'], ['look after', '照顾']],
     ['n. 苹果\napple\nn. T恤衫\nT-shirt\n照顾\nlook after', ['apple', 'n. 苹果'], ['T-shirt', 'n. T恤衫'], ['look after', '照顾']],

@@ -1,7 +1,7 @@
 import { withoutWord } from '../../engine/asked-meaning.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
 import { isHeading, type Line, linesOf, together } from './list-lines.ts'
-import { chineseAt, goesOn, isBetween, isLabel, LONGEST_ENTRY, piecesOf, withoutSounds } from './list-pieces.ts'
+import { chineseAt, goesOn, isBetween, isLabelInside, LONGEST_ENTRY, piecesOf, withoutSounds, withShortLabel } from './list-pieces.ts'
 import {
   CHINESE,
   HAN,
@@ -27,8 +27,8 @@ function unwrapped(meaning: string): string {
   const last = BRACKETS[meaning[0]]
   const inner = meaning.slice(1, -1)
   if (last && meaning.endsWith(last) && !inner.includes(meaning[0]) && !inner.includes(last)) return inner.trim()
-  const [bracketed, label] = /^[(（[【<〈/]([A-Za-z][^)）\]】>〉/]{0,40})[)）\]】>〉/]\s*/.exec(meaning) ?? []
-  return bracketed && isLabel(label) ? `${label.trim()} ${meaning.slice(bracketed.length)}` : meaning
+  const [bracketed, label] = /^[(（[【<〈]([A-Za-z][^)）\]】>〉]{0,40})[)）\]】>〉][\s*:：–—-]*/.exec(meaning) ?? []
+  return bracketed && isLabelInside(label) ? `${label.trim()} ${meaning.slice(bracketed.length)}` : meaning
 }
 
 /** In a table of commas, the part of speech and the column behind it. */
@@ -47,7 +47,7 @@ export function halvesOf(entry: string): { english: string; meaning: string } | 
     .replace(/\s+/g, ' ')
     .replace(/^[\s:：,，;；–—-]+/, '')
     .replace(LABEL_COLUMN, '$1 ')
-  return { english: text.slice(0, at[english.length]), meaning: unwrapped(meaning.trim()) }
+  return { english: text.slice(0, at[english.length]), meaning: withShortLabel(unwrapped(meaning.trim())) }
 }
 
 // Several entries in a line
