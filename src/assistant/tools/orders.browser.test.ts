@@ -8,7 +8,7 @@ import { getWordbookEntries } from '../../cloud/content.ts'
 import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import type { Role } from '../../core/routes.ts'
-import { state } from '../../core/state.ts'
+import { signedInId, state } from '../../core/state.ts'
 import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
 import { setProgress } from '../../learning/progress.ts'
@@ -134,6 +134,8 @@ async function readAll(orders: readonly Order[]) {
   for (const [name, args, asks] of orders) {
     tried.add(name)
     const order = `${name} ${JSON.stringify(args)}`
+    // So many orders are more than a day's allowance.
+    await ask('service', `/rest/v1/ai_usage?user_id=eq.${signedInId()}`, { method: 'DELETE' })
     text = `苹果\n/${order}`
     asked = ''
     const obeyed = await submit('看看小雨的薄弱词和 apple\n/get_article {"articleId": "a"}', { newTask: true })
