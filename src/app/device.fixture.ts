@@ -103,9 +103,11 @@ export async function openBook(kind: 'word' | 'phrase' | 'own', title = '') {
   rest()
   if (kind !== 'own') return selectStudyBook(kind, kind === 'word' ? state.library.selectedBookCode : state.library.selectedPhraseBookCode)
   const found = () => [...userWordbookCatalog.personal.books, ...userWordbookCatalog.assigned.books].find(book => book.title === title)
-  // A history that is taken anew meanwhile empties the list.
-  do await loadUserWordbookCatalog(true)
-  while (!found())
+  // A history that is taken anew meanwhile empties the list. Given books come after the own ones: who reads again at once drops them.
+  while (!found()) {
+    await loadUserWordbookCatalog(true)
+    for (let left = 200; left > 0 && !found(); left--) await pause()
+  }
   await activateUserWordbookStudy(found()!)
 }
 
