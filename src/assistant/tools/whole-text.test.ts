@@ -30,7 +30,7 @@ test('a song whose end stands in it before is whole', () => {
 })
 
 test('models write plain quotes for curved ones, and break lines elsewhere', () => {
-  const page = 'It’s hard to say when\nthe habit began. By spring there were ten of them.\nShe’s there every morning. Don’t ask her why.'
+  const page = 'It’s hard to say when\nthe habit began. By spring there were ten... or more.\nShe’s there every morning. Don’t ask her why.'
   expect(wholeText("It's hard to say when the habit began……Don't ask her why.", [page])).toBe(
     page.replace('It’s', "It's").replace('when\n', 'when ').replace('Don’t', "Don't"),
   )

@@ -67,10 +67,16 @@ export function wholeText(written: string, shown: readonly string[]): string {
   const gap = LINE_OF_GAP.exec(whole)
   const marks = gap ? [lineBefore(whole.slice(0, gap.index)), lineBehind(whole.slice(gap.index + gap[0].length))] : []
   const isIn = (source: string) => marks.some(mark => mark.length >= SHORTEST_MARK && plain(source).includes(plain(mark)))
-  // The dots may stand within a line, too: the text begins like one that is much longer and has none.
-  const opening = plain(lineBehind(text.split(GAP)[0]))
+  // The dots may stand within a line, too: the text begins like a much longer one, which has none there.
+  const { 0: dots, index } = GAP.exec(text)!
+  const before = text.slice(0, index)
+  const [opening, end] = [lineBehind(before), lineBefore(before) + dots].map(plain)
   const isShortened = (source: string) =>
-    whole === text && opening.length >= MARK / 2 && text.length < source.length / 2 && !GAP.test(source) && plain(source).includes(opening)
+    whole === text &&
+    opening.length >= MARK / 2 &&
+    text.length < source.length / 2 &&
+    plain(source).includes(opening) &&
+    !plain(source).includes(end)
   if (sources.some(source => (isIn(source) && !LINE_OF_GAP.test(source)) || isShortened(source))) {
     const message = '正文不完整：请给出全文，或在省略处前后都写上原话，中间用……'
     throw new AppError(message, { code: 'INVALID_ARGUMENTS', recoverable: true })
