@@ -123,6 +123,12 @@ async function planned(
 /** How a task ends, behind what it is. */
 export const endText = (dueDate: unknown) => (dueDate ? `，${dueDate}截止` : '')
 
+/** Who has learnt all of the book before, as one of their weak words: they aren't asked for it, and it counts as done at once. */
+export function finishedText(assignments: readonly TeacherWordbookAssignment[]): string {
+  const names = assignments.flatMap(({ status, student_name }) => (status === 'completed' ? student_name : []))
+  return names.length > 0 ? `；${names.join('、')}已学过全部词条，任务显示为已完成` : ''
+}
+
 /** The students' rows that say what was asked for. A book can have been given before: older rows stand beside them, and its older versions go on. */
 async function standing(context: ToolContext, requests: readonly AssignmentRequest[]) {
   const { wordbooks } = await run(context, getTeacherContentDashboard)
@@ -213,7 +219,7 @@ export const assignWordbook = tool({
       ...(older.length > 0 && {
         stillActive: older.map(({ revision_id, student_name }) => ({ revisionId: revision_id, student: student_name })),
       }),
-      summary: `已将《${title}》布置给${tasks.join('；')}${older.length ? '；之前布置的旧版还在进行，需要的话可以取消' : ''}`,
+      summary: `已将《${title}》布置给${tasks.join('；')}${finishedText(assignments)}${older.length ? '；之前布置的旧版还在进行，需要的话可以取消' : ''}`,
     }
     await run(context, () => put(key, { requests, result }))
     await refreshWordbooks(context)

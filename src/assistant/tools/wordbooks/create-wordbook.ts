@@ -1,10 +1,11 @@
 import { AppError } from '../../../cloud/errors.ts'
+import type { TeacherWordbookAssignment } from '../../../cloud/wordbooks.ts'
 import { findAppendices } from '../content/builtin.ts'
 import { normalize, stableId } from '../keys.ts'
 import { boolean, enumeration, integer, object, type SourceRef, sourceSchema, strings, text, type ValueOf } from '../schema.ts'
 import { openWordbook, startPractice } from '../studying/practice.ts'
 import { resolveStudents, studentsSchema } from '../teaching/accounts.ts'
-import { assignWordbook, datesOf, endText } from '../teaching/assignments.ts'
+import { assignWordbook, datesOf, endText, finishedText } from '../teaching/assignments.ts'
 import { requireRole, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { askUser, askWith, fixedWorkflow, unconfirmed, type Workflow } from '../workflow.ts'
 import { prepareWordbook } from './drafts.ts'
@@ -134,12 +135,12 @@ async function create(workflow: Workflow, context: ToolContext, args: CreateArgu
   if (assignment) {
     const { dailyNewWords, completionDays: durationDays, startDate, dueDate } = assignment
     const given = await use('assigned', assignWordbook, { ...ids, studentIds, dailyNewWords, durationDays, startDate, dueDate })
-    const assignments = given.assignments as unknown[] | undefined
-    if (given.assigned !== true || given.revisionId !== revisionId || assignments?.length !== students.length) {
+    const assignments = given.assignments as TeacherWordbookAssignment[] | undefined
+    if (given.assigned !== true || given.revisionId !== revisionId || !assignments || assignments.length !== students.length) {
       throw unconfirmed('词书已保存，布置尚未得到权威确认，请继续原任务', 'WORDWORKFLOW_ASSIGN_UNCONFIRMED', ids)
     }
     const names = students.map(({ display_name }) => display_name).join('、')
-    const summary = `${about}，并布置给${names}，每天${given.dailyNewWords}个${endText(given.dueDate)}`
+    const summary = `${about}，并布置给${names}，每天${given.dailyNewWords}个${endText(given.dueDate)}${finishedText(assignments)}`
     return { ...saved, assigned: true, assignment: given, summary }
   }
   if (startStudy) {

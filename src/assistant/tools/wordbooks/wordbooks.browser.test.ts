@@ -69,6 +69,18 @@ it('makes a book of an appendix, whole, with all forms, and gives it to a studen
   })
 })
 
+it('says who has nothing to learn in the book that was given', async () => {
+  me = await makeAccount('teacher')
+  assistantOf(me, 'teacher')
+  const student = await makeAccount('student', { displayName: '小雨', teacher: me })
+  const [{ id }] = await ask<{ id: string }[]>('service', '/rest/v1/words?normalized_lemma=eq.adapt&select=id')
+  await ask('service', '/rest/v1/user_word_marks', {
+    body: { user_id: student.id, word_id: id, is_mastered_override: true, updated_at: new Date().toISOString() },
+  })
+  const made = await done(createWordbook, { title: '加强', pairs: 'adapt 适应', assignment: { studentIds: ['小雨'] } })
+  expect(made.summary).toBe('已保存《加强》，共1个词条，并布置给小雨，每天30个；小雨已学过全部词条，任务显示为已完成')
+})
+
 it('goes on with a generated book where it stopped, and pays for no batch twice', async () => {
   const args = { title: '常用词', instructions: '日常生活', quantity: 25 }
   const context = newCall()
