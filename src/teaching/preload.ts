@@ -1,7 +1,8 @@
 import { yieldBackgroundWork } from '../core/idle.ts'
+import { render } from '../core/page/render.ts'
 import { startupPending } from '../core/page/startup.ts'
 import { hasTeachingWorkspace } from '../core/routes.ts'
-import { signedInId } from '../core/state.ts'
+import { signedInId, state } from '../core/state.ts'
 import { libraryStatus } from '../learning/current-book.ts'
 import { preload } from './people.ts'
 
@@ -14,6 +15,8 @@ export async function scheduleManagementPreload(): Promise<void> {
   while (await yieldBackgroundWork(owner)) {
     if (libraryStatus !== 'loading' && !startupPending()) {
       await preload()
+      // The home page names what is asked beside the book in study.
+      if (signedInId() === owner && state.route === 'home') render()
       return
     }
     await new Promise(resolve => setTimeout(resolve, LATER_MS))
