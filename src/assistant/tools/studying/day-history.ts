@@ -1,3 +1,4 @@
+import { AppError } from '../../../cloud/errors.ts'
 import type { WeakItem } from '../../../cloud/teaching/students.ts'
 import { keyOf } from '../../../engine/items.ts'
 import type { ContentType, StudyDay, StudyItem } from '../../../engine/types.ts'
@@ -12,7 +13,11 @@ export type DaySource = 'new' | 'review' | 'wrong'
 
 /** What was newly learnt, reviewed or answered wrongly on a study day. `ownerId`: the user, or a student whom the user may look after. */
 export async function readExportHistory(day: StudyDay, source: DaySource, ownerId: string, context: ToolContext): Promise<HistoryDay> {
-  if (!/^\d{4}-\d\d-\d\d$/.test(day) || day > currentStudyDay()) throw actionFailed('请选择今天或之前的学习日期')
+  const today = currentStudyDay()
+  if (!/^\d{4}-\d\d-\d\d$/.test(day) || day > today) {
+    // At night the calendar is a day ahead.
+    throw new AppError(`请选择今天或之前的学习日期，今天是${today}`, { code: 'ASSISTANT_ACTION_FAILED', recoverable: true })
+  }
   const { identity: sessionIdentity, signal } = context
   const own = ownerId === sessionIdentity.userId
   if (source === 'wrong') return run(context, () => wrongWordsOfDay(day, { sessionIdentity, signal, ...(!own && { userId: ownerId }) }))

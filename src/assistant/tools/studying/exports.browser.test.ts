@@ -81,6 +81,11 @@ it('prints and lists what went wrong yesterday, and nothing else', async () => {
   for (const { lemma } of [first, second]) expect(text).toContain(lemma)
   expect(text).toMatch(/\d{4}-\d\d-\d\d · 答错/)
   const studyDay = addStudyDays(currentStudyDay(), -1)
+  // Nobody has made no mistakes on a day that is still to come: past midnight, a model may take the calendar's.
+  expect(await getWordErrorHistory.execute({ studyDay: '2999-01-01', present: true }, newCall())).toMatchObject({
+    recoverable: true,
+    error: { message: expect.stringContaining(`今天是${currentStudyDay()}`) },
+  })
   const shown = await done(getWordErrorHistory, { studyDay, present: true })
   expect(shown).toMatchObject({ totalCount: 2, presentation: { text: expect.stringContaining(`${first.lemma} · `) } })
 })

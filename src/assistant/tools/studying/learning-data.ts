@@ -10,7 +10,6 @@ import { getCompletedVocabularyTests } from '../../../cloud/learning/vocabulary-
 import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem, wordStages } from '../../../cloud/teaching/students.ts'
 import { getLearningTasksForStudent } from '../../../cloud/teaching/tasks.ts'
 import { progressSummary } from '../../../learning/counts.ts'
-import { wrongWordsOfDay } from '../../../learning/history-day.ts'
 import { directionGap } from '../../../teaching/diagnosis-rules.ts'
 import { dailyValue, ownDailyRows } from '../../../teaching/statistics.ts'
 import { askingOf, assignedWordbooks } from '../../../teaching/student-data.ts'
@@ -196,7 +195,7 @@ export const getWordErrorHistory = tool({
   async work({ days, studyDay, offset = 0, present, ...args }, context): Promise<ToolResult> {
     const { identity: sessionIdentity, signal } = context
     if (studyDay) {
-      const { items } = await run(context, () => wrongWordsOfDay(dateKey(studyDay, '学习'), { sessionIdentity, signal }))
+      const { items } = await readExportHistory(dateKey(studyDay, '学习'), 'wrong', sessionIdentity.userId!, context)
       const page = pageOf(items, { offset, limit: args.limit })
       const shown = page.items.map(({ word, meaning }) => ({ word, meaning }))
       const text = [`${studyDay} 的错词`, ...items.map(({ word, meaning }) => `${word} · ${meaning}`)].join('\n')
