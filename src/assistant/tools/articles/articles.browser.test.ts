@@ -42,6 +42,13 @@ const save = async (input: ArticleInput) => (await store.save(me.id, { title: 'B
 const stored = async (id: unknown) => (await store.get(me.id, String(id)))!
 const conflict = { ok: false, error: { code: 'ARTICLE_REVISION_CONFLICT' }, requiresInput: true }
 
+it('saves a text and its translation whole of which the model writes only the ends', async () => {
+  const [content, translation] = ['A fox ran by.\nIt was red.\nThen it slept.', '一只狐狸跑过。\n它是红色的。\n然后它睡着了。']
+  const written = { title: 'Fox', content: 'A fox ran by.……Then it slept.', translation: '一只狐狸跑过。……然后它睡着了。' }
+  const { articleId } = await call('import_article', written, { ...newCall(), chat: [`${content}\n\n${translation}`, '存到文章库'] })
+  expect(await stored(articleId)).toMatchObject({ content, translation })
+})
+
 it('keeps sentence pairs and translated chapters when an article gets another name or one chapter changes', async () => {
   const content = '#!quillora-bilingual-v1\n## One\n[P1]\nEN: It ran.\nZH: 它跑了。\n## Two\n[P1]\nEN: It slept.\nZH: 它睡了。'
   const { articleId } = await call('import_article', { title: 'Fox', content, sourceName: 'fox.md' })

@@ -93,17 +93,18 @@ export const importArticle = tool({
   name: 'import_article',
   title: '保存文章',
   description:
-    '将整理或生成的文章实际保存到本机文章库，原文与译文不上传云存储。对话里已有的原文，content只写开头和结尾的原话，中间用……，软件取全文。',
+    '将整理或生成的文章实际保存到本机文章库，原文与译文不上传云存储。对话里已有的原文和译文，只写开头和结尾的原话，中间用……，软件取全文。',
   inputSchema: object({ title: text(120), content: longText, translation: longText, sourceName: text(120) }, ['title', 'content']),
   preserveOnEdit: () => true,
   accountData: true,
   confirmation: false,
-  async work({ sourceName = '', ...text }, context): Promise<ToolResult> {
+  async work({ title, content, translation, sourceName = '' }, context): Promise<ToolResult> {
     const name = sourceName.trim() || 'assistant-article.txt'
     const file = /\.txt$/i.test(name) ? name : `${name.slice(0, 116)}.txt`
     const { operationId } = context
-    const content = wholeText(text.content, context.chat.toReversed())
-    return savedArticle(await run(context, () => articlesOf(context).import({ ...text, content, sourceName: file, operationId })))
+    const whole = (text: string) => wholeText(text, context.chat.toReversed())
+    const article = { title, content: whole(content), translation: translation && whole(translation), sourceName: file }
+    return savedArticle(await run(context, () => articlesOf(context).import({ ...article, operationId })))
   },
 })
 
