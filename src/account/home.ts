@@ -17,7 +17,7 @@ import { processedStudyDay } from '../learning/study-day.ts'
 import { libraryUnavailableMarkup } from '../library/page-parts.ts'
 import { taskSourceLabel } from '../study/learning-task.ts'
 import { readUnreadRecords, recordsUnreadable } from '../study/local-state.ts'
-import { leftToday, remainingEstimate, setByTeacher, studiesPhrases, type TodayTaskMetrics, todayTaskMetrics } from '../study/plan/today.ts'
+import { leftToday, remainingEstimate, studiesPhrases, type TodayTaskMetrics, todayTaskMetrics } from '../study/plan/today.ts'
 
 /** What the page tells; numbers and short texts only. */
 interface Figures {
@@ -25,7 +25,7 @@ interface Figures {
   task: TodayTaskMetrics
   /** Who has set it; empty for the learner's own. */
   taskSource: string
-  /** What else the teacher asks for today, once the book in study is done or when it is the learner's own choice. */
+  /** What else the teacher asks for today. Many never get through all that is due: they hear of it, too. */
   beside?: string
   bookTitle: string
   badge: string
@@ -74,12 +74,11 @@ function countFigures(): Figures {
   const allDue = unfilteredDueProgressEntries()
   const inWindow = reviewWindow()
   const due = allDue.filter(({ active }) => inWindow(active))
-  const task = todayTaskMetrics({ due, book })
   return {
     book,
-    task,
+    task: todayTaskMetrics({ due, book }),
     taskSource: taskSourceLabel(),
-    beside: task.complete || !setByTeacher() ? openedRoom('teaching')?.askedBeside().join('、') : '',
+    beside: openedRoom('teaching')?.askedBeside().join('、'),
     bookTitle: currentBookTitle(),
     badge: bookBadge(),
     weakCount: allWeakProgressEntries().length,

@@ -93,7 +93,7 @@ export function newInAllBooks(): number {
 // The target
 
 /** What a teacher asks for in the book in study. */
-export const setByTeacher = (day = currentStudyDay()) => (activeUserWordbookAssignment(day) ?? activeLearningTask(day))?.daily_new_words
+const setByTeacher = (day = currentStudyDay()) => (activeUserWordbookAssignment(day) ?? activeLearningTask(day))?.daily_new_words
 
 /** How many new items of the book in study a day asks for: never less than a teacher does, else as the learner has planned, for this book or for all. */
 export function plannedTarget(day: StudyDay = currentStudyDay()): number {
