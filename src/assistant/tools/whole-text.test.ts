@@ -19,14 +19,11 @@ test('dots that the source has itself leave nothing out', () => {
   expect(wholeText(`${story}\nShe smiled.`, [story])).toBe(`${story}\nShe smiled.`)
 })
 
-test('a song whose end stands in it before is whole', () => {
+test('a line that a song has twice tells no place', () => {
   const star = 'Twinkle, twinkle, little star,\nHow I wonder what you are!'
   const song = `${star}\nUp above the world so high,\nLike a diamond in the sky.\n${star}`
-  const written = 'Twinkle, twinkle, little star,\n……\nHow I wonder what you are!'
-  expect(wholeText(written, [`${song}\n\n帮我存到文章库`])).toBe(song)
-  expect(wholeText(`${song.slice(0, -27)}\n……\nHow I wonder what you are!`, [song])).toBe(song)
-  // Which of the two lines is meant, nobody can tell.
-  expect(() => wholeText(`${written}\nGood night.`, [song])).toThrow('正文不完整')
+  expect(wholeText(`${star}\nUp above the world……\n${star}`, [`${song}\n\n帮我存到文章库`])).toBe(song)
+  expect(() => wholeText('Twinkle, twinkle, little star,\n……\nHow I wonder what you are!', [song])).toThrow('正文不完整')
 })
 
 test('models write plain quotes for curved ones, and break lines elsewhere', () => {
