@@ -238,6 +238,8 @@ export function forgetHistory() {
   change(state, { progress, activity, dailyPlans, marks })
   replaceOwnStudy({ ...study, filter })
   forgetUnsentHistory()
+  // Otherwise a new day would seem to begin in the middle of what is studied next.
+  processCurrentStudyDay()
 }
 
 /** Another page has rebuilt or removed the history. This one goes on with its own book, unless that is gone. */

@@ -12,6 +12,7 @@ import { normalizeProgress } from '../engine/progress.ts'
 import type { ContentMark, LearningEvent } from '../engine/types.ts'
 import type * as Dates from '../learning/daily-record.ts'
 import type * as Progress from '../learning/progress.ts'
+import type * as StudyDay from '../learning/study-day.ts'
 import type * as Local from './local-state.ts'
 import type * as Today from './plan/today.ts'
 
@@ -25,6 +26,7 @@ type Tab = typeof Fixture &
   typeof Save &
   typeof Dates &
   typeof Progress &
+  typeof StudyDay &
   typeof Local &
   typeof Today
 const FILES = [
@@ -38,6 +40,7 @@ const FILES = [
   'core/store/save',
   'learning/daily-record',
   'learning/progress',
+  'learning/study-day',
   'study/local-state',
   'study/plan/today',
 ]
@@ -240,4 +243,13 @@ it('forgets a history that another page has replaced, under the word that somebo
   await vi.waitFor(() => expect(view(two)).toEqual({ words: ['id:new'], unsent: [], answers: 0 }))
   await vi.waitFor(() => expect([two.state.route, two.state.study.previewOnly]).toEqual(['study', true]))
   expect(two.ownStudy()).toMatchObject({ filter: 'review', phase: 'QUESTION' })
+})
+
+it('takes what is studied after that for the work of the same day', async () => {
+  const [one, two] = [await open(), await open()]
+  const progress = { 'id:new': normalizeProgress({ wordId: 'new' }) }
+  await one.replaceOwner('ann', { progress, runtime: one.durableRuntimeStateSnapshot() })
+  await vi.waitFor(() => expect(view(two).words).toEqual(['id:new']))
+  await two.adoptOtherPages()
+  expect(two.processCurrentStudyDay()).toBe(false)
 })

@@ -29,7 +29,6 @@ import { dailyRecord } from '../learning/daily-record.ts'
 import { markBucket } from '../learning/marks.ts'
 import { answeredAt, knownAnswers } from '../learning/own-changes.ts'
 import { progressKeyOf } from '../learning/progress.ts'
-import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { loadLibrary } from '../library/book.ts'
 import { adoptAnswers, adoptOtherPages, forgetHistory } from '../study/local-state.ts'
 import { restoreProgress } from './marks.ts'
@@ -255,7 +254,6 @@ async function rebuild(
   const marks = unsentMarks(gone.entries)
 
   forgetHistory()
-  processCurrentStudyDay()
   change(state.ui, { learningHistoryResetAt: resetAt, lastSuccessfulSyncAt: null })
   mergeHistoryAtOnce(history)
   for (const mark of marks) putMark(mark, before.progress)
