@@ -256,9 +256,15 @@ test('a next version that was given in advance takes the place of the one before
   const states = async () =>
     [...(await base.as(student, 'select status from user_wordbook_assignments order by created_at'))].map(row => row.status)
   expect(await states()).toEqual(['active', 'active'])
+  // Who learns the old one to its end meanwhile still gets the next one.
   await base.db.exec(`
-    update user_wordbook_assignments set start_date = '2026-01-02' where start_date = '2199-01-01';
+    update user_wordbook_assignments set status = 'completed', updated_at = now() where start_date = '2026-01-01';
     insert into user_word_progress (user_id, word_id) values ('${student}', '${id(1)}')`)
+  expect(await states()).toEqual(['completed', 'active'])
+  await base.db.exec(`
+    update user_wordbook_assignments set status = 'active', updated_at = created_at where start_date = '2026-01-01';
+    update user_wordbook_assignments set start_date = '2026-01-02' where start_date = '2199-01-01';
+    update user_word_progress set updated_at = now() where user_id = '${student}'`)
   expect(await states()).toEqual(['expired', 'active'])
   await base.db.exec(`delete from user_word_progress where user_id = '${student}'`)
   await base.call(teacher, 'library_delete_wordbook', { p_wordbook_id: book.wordbook_id })

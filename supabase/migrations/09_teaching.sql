@@ -218,7 +218,8 @@ $$;
 create function private.complete_wordbooks(p_students uuid[]) returns void
 language plpgsql security definer set search_path = '' as $$
 begin
-  -- Once it begins, another version of a book takes the place of the one that a student had before.
+  -- Once it begins, another version of a book takes the place of the one that a student had before. Of one that is completed, `updated_at` says
+  -- when that was.
   update public.user_wordbook_assignments set status = 'expired', updated_at = now()
   where id in (
     select given.id from public.user_wordbook_assignments given
@@ -226,7 +227,8 @@ begin
     where given.student_id = any (p_students) and given.status = 'active'
       and exists (
         select from public.user_wordbook_assignments next join public.user_wordbook_revisions version on version.id = next.revision_id
-        where next.student_id = given.student_id and next.status in ('active', 'completed') and next.updated_at > given.updated_at
+        where next.student_id = given.student_id and next.status in ('active', 'completed')
+          and case next.status when 'active' then next.updated_at else next.created_at end > given.updated_at
           and next.start_date <= (now() at time zone 'Asia/Shanghai')::date
           and version.wordbook_id = revision.wordbook_id and version.id <> revision.id
       )
