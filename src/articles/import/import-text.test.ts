@@ -66,6 +66,7 @@ test('no text keeps the page waiting, however it is filled', () => {
   const cut = 'There is a word at the end of this line that goes on in the next and is divi-\nded. '
   expect(parseImport(cut.repeat(12_000), '', { softWraps: true }).content).toContain('is divided. There')
   expect(parseImport('Chapter 1 A\n'.repeat(8000)).chapters).toHaveLength(1)
+  expect(parseImport(`It is one text.\n参考译文\n${'nobody says where this ends '.repeat(8000)}`).translation).toBe('')
   expect(process.cpuUsage(begun).user / 1000).toBeLessThan(5000)
 })
 

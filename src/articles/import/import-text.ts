@@ -250,7 +250,8 @@ const ANSWERS = /^(?:【|.{0,4}(?:答案|解析)[^。！？]*$|\d+[.．、]?\s*[
 function announced(lines: readonly string[], pieces: readonly (readonly string[])[]): Set<string> {
   let isInside = false
   const texts = pieces.flatMap((line, i) => {
-    const goesOn = isInside && !ANSWERS.test(lines[i]) && !line.some(text => /[a-z].*[.!?]/.test(text) && detectLanguage(text) === 'en')
+    const goesOn =
+      isInside && !ANSWERS.test(lines[i]) && !line.some(text => /^[^a-z]*[a-z].*[.!?]/.test(text) && detectLanguage(text) === 'en')
     isInside = goesOn || TRANSLATION.test(lines[i])
     return isInside ? line : []
   })

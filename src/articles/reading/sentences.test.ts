@@ -110,6 +110,7 @@ test('what is shown of a story and of an old book', () => {
 
 test('a voice gets sentences, and long ones in pieces', () => {
   expect(speechChunks('a'.repeat(500), 240).map(chunk => chunk.length)).toEqual([240, 240, 20])
+  expect(splitSentences(`No${'!'.repeat(200_000)}`, 'en')).toHaveLength(1)
   expect(readingSpeechChunks('One came. Two left.\n\nNobody.')).toEqual(['One came.', 'Two left.', 'Nobody.'])
 })
 

@@ -204,7 +204,7 @@ function joined(lines: readonly Line[]): Line[] {
   const isChineseFirst = /^(?:c+e.*ce+|c{3,}e{3,})$/.test(alone) && 2 * alone.length > kinds.length
   const entries: (Line | null)[] = [...lines]
   // A single word has fewer parts of speech.
-  for (const { 0: run, index } of kinds.matchAll(isChineseFirst ? /[cl]+e+/g : /e{5,}[cl]{5,}|e{3,}c{3,}/g)) {
+  for (const { 0: run, index } of kinds.matchAll(isChineseFirst ? /(?<![cl])[cl]+e+/g : /(?<!e)(?:e{5,}[cl]{5,}|e{3,}c{3,})/g)) {
     const count = run.replace(/[cl]/g, '').length
     const first = index + run.length - 2 * count
     for (let at = index; at < index + run.length; at += 1) entries[at] = { ...lines[at], isLost: true }

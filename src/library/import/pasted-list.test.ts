@@ -446,5 +446,6 @@ test('what is no entry is told with its line; an entry counts once', () => {
   for (const line of [`part${'.'.repeat(60)}3 页`, `word (${'adv'.repeat(40)}! 词`, `word (${'modal v '.repeat(40)}! 词`]) {
     expect(rows(line), line).toHaveLength(1)
   }
+  expect(parsePastedVocabularyPairs(`${'word\n'.repeat(100_000)}学期`).errors).not.toEqual([])
   expect(normalizeVocabularyDisplay(' Ｌook‑up‘s  ')).toBe("Look-up's")
 })

@@ -11,7 +11,7 @@ const NO_ENDS = [
   // “see p. 12”, “No. 1 Middle School”
   /(?<![A-Za-z\d_])(pp?|figs?|vol|ch|nos?)\.(?=\s+\d)/gi,
   // “‘Stop!’ he cried.”
-  /()[!?](?=[!?]*["'”’)]*\s+[a-z])/g,
+  /()[!?](?=[!?]{0,9}["'”’)]{0,9}\s+[a-z])/g,
   // “21. What …”, “A. He …”
   /(?<=(?:^|\n|[.!?]["'”’)]?\s)\s{0,3})(\d{1,3}|[A-Z])\.(?=\s+\S)/g,
 ]
@@ -20,7 +20,7 @@ const NO_ENDS = [
 const NOTES =
   /(?<=[A-Za-z\d\u3400-\u9fff]["'”’)]?)[.!?。！？]["'”’)]?(?:(?:\[[^[\]\n]{1,20}\])+|[¹²³⁰-⁹]+|(?<=[a-z]{2}[.!?]["'”’)]?)\d{1,2}(?=\s+["“‘]?[A-Z]))/g
 /** “‘停！’他喊道。” */
-const SAID = /[。！？](?=[！？]*[”」][^，。！？“”「」\n]{0,12}[说問问道喊叫答想])/g
+const SAID = /[。！？](?=[！？]{0,9}[”」][^，。！？“”「」\n]{0,12}[说問问道喊叫答想])/g
 /** No blank stands before them in Chinese: they would end the sentence before. */
 const OPENINGS = /[“‘「『（《【]/g
 const withEndBehind = (end: string) => STOP.repeat(end.length - 1) + end[0]
