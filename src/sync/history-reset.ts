@@ -4,6 +4,7 @@ import { applyDailyIncrement } from '../cloud/learning/events.ts'
 import { getLearningHistoryReset } from '../cloud/learning/progress.ts'
 import { insist } from '../cloud/rest.ts'
 import { claimLearningCommit } from '../core/answer-lock.ts'
+import { ownStudy, replaceOwnStudy } from '../core/borrowed.ts'
 import { cancelScheduledCloudSync, markUnsent } from '../core/outbox.ts'
 import { render } from '../core/page/render.ts'
 import { openRoom } from '../core/rooms.ts'
@@ -248,6 +249,12 @@ async function rebuild(
 ): Promise<string[]> {
   cancelScheduledCloudSync()
   const before = { ...state, ui: { ...state.ui }, pendingSync: { ...state.pendingSync } }
+  const study = ownStudy()
+  function putBack() {
+    // A word that somebody looks at stays on the screen.
+    change(state, { ...before, study: state.study })
+    replaceOwnStudy(study)
+  }
   const answers = state.pendingSync.learningEvents
   // An answer arrives before its day: the count of one that the backend holds may still be missing.
   const growth = unsentGrowth(answers.filter(event => !held.has(event.event_id)))
@@ -272,11 +279,11 @@ async function rebuild(
   try {
     const missed = await run.after(queueWebLearningWrite(() => replaceOwner(run.ownerId, snapshot, replaced)))
     if (missed.length > 0) {
-      change(state, before)
+      putBack()
       return missed
     }
   } catch (error) {
-    if (run.isCurrent()) change(state, before)
+    if (run.isCurrent()) putBack()
     throw error
   }
   noteHistoryArrived()

@@ -7,6 +7,7 @@ import { AppError } from '../cloud/errors.ts'
 import { applyDailyIncrement } from '../cloud/learning/events.ts'
 import { learningTask, type WordProgressRow } from '../cloud/rows.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
+import { lendStudyScreen, ownStudy, reclaimStudyScreen } from '../core/borrowed.ts'
 import { features } from '../core/features.ts'
 import { noteInteraction } from '../core/idle.ts'
 import { ownOutboxes } from '../core/outbox.ts'
@@ -686,19 +687,23 @@ describe('after the backend has rewritten the history', () => {
     expect(await today(account)).toEqual([2])
   })
 
-  it('leaves what waits as it was when the new history can not be stored', async () => {
+  it('leaves what waits, and the study under a word that is looked at, as they were when the new history can not be stored', async () => {
     const account = await makeAccount()
     await signIn(account)
     await answer(words[0])
     state.pendingSync.marks[`word:${words[1]}`] = 5
     await ask('service', '/rest/v1/learning_history_resets', { body: { user_id: account.id, reset_at: iso(Date.now() + 5000) } })
-    const before = structuredClone(state.pendingSync)
+    const [before, { study }] = [structuredClone(state.pendingSync), state]
+    lendStudyScreen()
+    state.study = { ...study, previewOnly: true }
     vi.spyOn(IDBDatabase.prototype, 'transaction').mockImplementation(() => {
       throw new DOMException('full', 'QuotaExceededError')
     })
     await flushCloudSync()
     expect(syncStatusLabel()).toBe('同步失败')
     expect(state.pendingSync).toEqual(before)
+    expect(ownStudy()).toBe(study)
+    reclaimStudyScreen()
   })
 
   // The item's last answer before, what the day counts here and in the backend, and whether that knows the progress: reviews then.
