@@ -289,6 +289,7 @@ function withNews(session: AppStudySession): AppStudySession {
   next.contentPool = [...contentPool.filter(item => !released.has(studyItemCacheKey(item))), ...added]
   if (chosen) {
     keepTodaysChoice()
+    noteAsked(dailyRecord())
     countDay(next)
   }
   return next

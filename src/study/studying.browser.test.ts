@@ -228,4 +228,6 @@ it("asks as many words as today's plan says, also when it was changed while a ca
   expect(state.study.phase).toBe('ITEM_STUDY')
   advanceStudyQuestion()
   expect(count()).toBe('0 / 2')
+  // So does the day when it is sent on a later one.
+  expect(dailyRecord().asked).toBe(2)
 })
