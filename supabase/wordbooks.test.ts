@@ -467,6 +467,16 @@ test('an entry is the same one in the next version as long as it keeps its Engli
   )
 })
 
+test('a phrase that made room for an official word of the same meaning stays what it is in other books', async () => {
+  const phrase = item('be zyx on', { meaning_zh: '喜欢' })
+  const [book, other] = [await createForClass(teacher, 42, [phrase]), await createForClass(teacher, 43, [phrase])]
+  const next = request(44, [item('leaf', { word_id: id(1), match_status: 'exact', meaning_zh: '喜欢' })], {
+    p_wordbook_id: book.wordbook_id,
+  })
+  await base.call(teacher, 'publish_teacher_wordbook_revision', next)
+  expect((await read(teacher, other)).items).toMatchObject([{ current_matched_word_id: null }])
+})
+
 test('a corrected entry stays the same in the next version, and what was learned of it goes along when that has an official link', async () => {
   await base.db.exec(`
     insert into words (id, lemma, normalized_lemma) values ('${id(80)}', 'knowledge', 'knowledge');

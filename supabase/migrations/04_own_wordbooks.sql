@@ -509,7 +509,16 @@ begin
   ), corrected as materialized (
     -- Nobody has declined a link for a new text.
     select distinct on (same.text) same.text, entry.id as user_entry_id
-    from (select * from same_english union all select * from same_chinese) same
+    from (
+      select * from same_english
+      union all
+      -- “be keen on” may have made room for the official “like”: where another book still has it, it doesn't become that.
+      select * from same_chinese
+      where text not in (select normalized_text from given where word_id is not null or phrase_id is not null) or not exists (
+        select from public.user_wordbook_revision_items item join public.user_wordbooks other on other.current_revision_id = item.revision_id
+        where item.user_entry_id = entry_id and other.id <> book.id
+      )
+    ) same
     join public.user_vocabulary_entries entry on entry.id = entry_id and normalized_text <> same.text
     order by same.text
   ), added as (
