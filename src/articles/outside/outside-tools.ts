@@ -73,10 +73,11 @@ function chaptersBefore(chapters: readonly Partial<ArticleChapter>[], all: reado
     if (found) left.delete(found)
     return found
   }
+  const known = new Map(all.map(chapter => [chapter, linesOf(chapter)]))
   const named = chapters.map(({ title }, i) => take([all[i], ...left].find(other => left.has(other) && other.title === title)))
   return chapters.map((chapter, i) => {
     const lines = new Set(linesOf(chapter))
-    return named[i] ?? take([...left].find(other => linesOf(other).some(line => lines.has(line))))
+    return named[i] ?? take([...left].find(other => known.get(other)!.some(line => lines.has(line))))
   })
 }
 
