@@ -25,6 +25,10 @@ export function updateKeyboardLayout() {
 // Long words
 
 let fitFrame = 0
+/** What each word was like once it fitted: to measure it again takes a good part of a frame on a slow phone. */
+const fitted = new WeakMap<HTMLElement, string>()
+const lookOf = (word: HTMLElement, scale: number) =>
+  [scale, word.clientWidth, word.className, word.style.cssText, word.textContent].join('\n')
 
 /** Makes words smaller that are wider than their place, on the next frame. */
 export function scheduleStudyWordFit() {
@@ -36,6 +40,7 @@ function fitStudyWords() {
   const scale = Number(document.documentElement.style.getPropertyValue('--app-text-scale')) || 1
   const smallest = Math.max(14, 15 * scale)
   for (const word of document.querySelectorAll<HTMLElement>('.study-word')) {
+    if (fitted.get(word) === lookOf(word, scale)) continue
     const { style } = word
     style.fontSize = ''
     style.overflowWrap = 'normal'
@@ -47,5 +52,6 @@ function fitStudyWords() {
       style.fontSize = `${Math.max(smallest, size).toFixed(2)}px`
     }
     if (word.scrollWidth > available + 1) style.whiteSpace = style.overflowWrap = ''
+    fitted.set(word, lookOf(word, scale))
   }
 }
