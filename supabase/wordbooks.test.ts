@@ -467,6 +467,16 @@ test('an entry is the same one in the next version as long as it keeps its Engli
   )
 })
 
+test('a typing error that stands in two books is mended with what was learned of it', async () => {
+  const wrong = item('laef', { meaning_zh: '叶子' })
+  const [book, other] = [await createForClass(teacher, 45, [wrong]), await createForClass(teacher, 46, [wrong])]
+  const next = request(47, [item('leaf', { word_id: id(1), match_status: 'exact', meaning_zh: '叶子' })], {
+    p_wordbook_id: book.wordbook_id,
+  })
+  await base.call(teacher, 'publish_teacher_wordbook_revision', next)
+  expect((await read(teacher, other)).items).toMatchObject([{ current_matched_word_id: id(1) }])
+})
+
 test('a phrase that made room for an official word of the same meaning stays what it is in other books', async () => {
   const phrase = item('be zyx on', { meaning_zh: '喜欢' })
   const [book, other] = [await createForClass(teacher, 42, [phrase]), await createForClass(teacher, 43, [phrase])]

@@ -512,9 +512,12 @@ begin
     from (
       select * from same_english
       union all
-      -- “be keen on” may have made room for the official “like”: where another book still has it, it doesn't become that.
+      -- “be keen on” may have made room for the official “like”: where another book still has it, it doesn't become that. A typing error does.
       select * from same_chinese
-      where text not in (select normalized_text from given where word_id is not null or phrase_id is not null) or not exists (
+      where text not in (
+        select given.normalized_text from given join public.user_vocabulary_entries was on was.id = entry_id and was.lexical_type <> given.lexical_type
+        where given.word_id is not null or given.phrase_id is not null
+      ) or not exists (
         select from public.user_wordbook_revision_items item join public.user_wordbooks other on other.current_revision_id = item.revision_id
         where item.user_entry_id = entry_id and other.id <> book.id
       )
