@@ -28,7 +28,7 @@ let fitFrame = 0
 /** What each word was like once it fitted: to measure it again takes a good part of a frame on a slow phone. */
 const fitted = new WeakMap<HTMLElement, string>()
 const lookOf = (word: HTMLElement, scale: number) =>
-  [scale, word.clientWidth, word.className, word.style.cssText, word.textContent].join('\n')
+  [scale, innerHeight, word.clientWidth, word.className, word.style.cssText, word.textContent].join('\n')
 
 /** Makes words smaller that are wider than their place, on the next frame. */
 export function scheduleStudyWordFit() {
