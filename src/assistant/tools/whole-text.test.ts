@@ -19,6 +19,12 @@ test('dots that the source has itself leave nothing out', () => {
   expect(wholeText(`${story}\nShe smiled.`, [story])).toBe(`${story}\nShe smiled.`)
 })
 
+test('a text that the chat has in short, too, is filled in, and a strategy is no gap', () => {
+  const short = 'Every autumn they meet by the old mill.\n[……]\nThey cooked soup for the whole street.'
+  expect(wholeText(short, [ARTICLE, `好的：\n${short}`])).toBe(ARTICLE)
+  expect(wholeText('计划很好（战略）并且可行。', ['计划很好（方案）并且可行。'])).toBe('计划很好（战略）并且可行。')
+})
+
 test('a line that a song has twice tells no place', () => {
   const star = 'Twinkle, twinkle, little star,\nHow I wonder what you are!'
   const song = `${star}\nUp above the world so high,\nLike a diamond in the sky.\n${star}`

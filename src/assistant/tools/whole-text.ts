@@ -2,40 +2,48 @@ import { withoutEmphasis } from '../../../supabase/functions/_shared/marks.ts'
 import { AppError } from '../../cloud/errors.ts'
 
 /** What models write in the place of what they leave out. */
-const GAP = /…+|\.{3,}|[（(][^（）()\n]{0,12}(?:略|omitted|不变)[^（）()\n]{0,12}[）)]/
+const GAP =
+  /\[(?:…+|\.{3,})\]|…+|\.{3,}|[（(](?:[^（）()\n]{0,12}(?:省略|从略|omitted|不变)[^（）()\n]{0,12}|(?:中间|此处|以下|其余)?略)[）)]/
 const GAPS = new RegExp(GAP.source, 'g')
 
 /** Fewer letters than that stand in many places. */
 const SHORTEST_MARK = 4
 /** So many beside a gap tell its place: as many as were copied, or those of the line alone, where something else was changed. */
 const [LONG, SHORT] = [200, 24]
+/** No more than that is looked at beside a gap: the text may be a book. */
+const NEAR = 1000
 
 const lines = (text: string) => text.trim().split(/\s*\n\s*/)
-const lineBefore = (text: string) => lines(text).at(-1)!.slice(-SHORT).trimStart()
-const lineBehind = (text: string) => lines(text)[0].slice(0, SHORT).trimEnd()
+const lineBefore = (text: string) => lines(text.slice(-NEAR)).at(-1)!.slice(-SHORT).trimStart()
+const lineBehind = (text: string) => lines(text.slice(0, NEAR))[0].slice(0, SHORT).trimEnd()
 
 /** As long as the text, without what models change where they copy: curved quotes, and where a line is broken. */
 const plain = (text: string) => text.replace(/[‘’]/g, "'").replace(/[“”]/g, '"').replace(/\s/g, ' ')
 const bare = (text: string) => plain(text).replaceAll(' ', '')
 
+interface Source {
+  text: string
+  known: string
+  letters: string
+}
+
 const stands = (words: string, text: string) => words.length >= SHORTEST_MARK && text.includes(words)
 
 /** Whether the source has the same dots. */
-function hasDots(before: string, dots: string, behind: string, source: string): boolean {
+function hasDots(before: string, dots: string, behind: string, { letters }: Source): boolean {
   const sides = [lineBefore(before) + dots, dots + lineBehind(behind)].map(bare)
-  return sides.some(side => side.length > dots.length && bare(source).includes(side))
+  return sides.some(side => side.length > dots.length && letters.includes(side))
 }
 
 /** How many of the two sides of a gap stand in the source, and what it has between them if each stands in one place. */
-function placeOf(before: string, behind: string, source: string): { sides: number; missing?: string } {
-  const known = plain(source)
-  const start = [before.trim().slice(-LONG).trimStart(), lineBefore(before)].map(plain).find(words => stands(words, known))
-  const end = [behind.trim().slice(0, LONG).trimEnd(), lineBehind(behind)].map(plain).find(words => stands(words, known))
+function placeOf(before: string, behind: string, { text, known }: Source): { sides: number; missing?: string } {
+  const start = [before.slice(-NEAR).trim().slice(-LONG).trimStart(), lineBefore(before)].map(plain).find(words => stands(words, known))
+  const end = [behind.slice(0, NEAR).trim().slice(0, LONG).trimEnd(), lineBehind(behind)].map(plain).find(words => stands(words, known))
   if (!start || !end) return { sides: start || end ? 1 : 0 }
   const from = known.indexOf(start) + start.length
   const to = known.indexOf(end, from)
   const isClear = to >= 0 && known.lastIndexOf(start) + start.length === from && known.lastIndexOf(end) === to
-  return { sides: 2, missing: isClear ? source.slice(from, to) : undefined }
+  return { sides: 2, missing: isClear ? text.slice(from, to) : undefined }
 }
 
 /**
@@ -44,19 +52,22 @@ function placeOf(before: string, behind: string, source: string): { sides: numbe
  * What is stored is plain: words that the chat shows in bold would stand there between asterisks.
  */
 export function wholeText(written: string, shown: readonly string[]): string {
-  const [text, ...sources] = [written, ...shown].map(withoutEmphasis)
+  const text = withoutEmphasis(written)
   const dots = text.match(GAPS) ?? []
+  if (dots.length === 0) return text
+  const sources = shown.map(withoutEmphasis).map(each => ({ text: each, known: plain(each), letters: bare(each) }))
   return text.split(GAP).reduce((before, behind, i) => {
     const gap = dots[i - 1]
-    if (sources.some(source => hasDots(before, gap, behind, source))) return before + gap + behind
     const places = sources.map(source => placeOf(before, behind, source))
-    const missing = places.find(place => place.missing !== undefined)?.missing
     // Three dots for a full stop leave nothing out.
-    if (missing !== undefined)
-      return /[\p{L}\p{N}]/u.test(missing) ? before.trimEnd() + missing + behind.trimStart() : before + gap + behind
+    const missing = places.find(place => /[\p{L}\p{N}]/u.test(place.missing ?? ''))?.missing
+    const isLine = /(?:^|\n)\s*$/.test(before.slice(-NEAR)) && /^\s*(?:\n|$)/.test(behind.slice(0, NEAR))
+    // A line of dots stands in the chat as well where the model has shown the text in short.
+    const isOwn = !(isLine && missing) && sources.some(source => hasDots(before, gap, behind, source))
+    if (isOwn || (!missing && places.some(place => place.missing !== undefined))) return before + gap + behind
+    if (missing) return before.trimEnd() + missing + behind.trimStart()
     // Where one side is new, dots within a line can be so as well, unless most of the text is gone.
-    const isLine = /(?:^|\n)\s*$/.test(before) && /^\s*(?:\n|$)/.test(behind)
-    const least = (source: string) => (isLine || text.length < source.length / 2 ? 1 : 2)
+    const least = (source: Source) => (isLine || text.length < source.text.length / 2 ? 1 : 2)
     if (places.some(({ sides }, at) => sides >= least(sources[at]))) {
       const message = '正文不完整：请给出全文，或在省略处前后都写上原话，中间用……'
       throw new AppError(message, { code: 'INVALID_ARGUMENTS', recoverable: true })
