@@ -477,14 +477,15 @@ test('a typing error that stands in two books is mended with what was learned of
   expect((await read(teacher, other)).items).toMatchObject([{ current_matched_word_id: id(1) }])
 })
 
-test('a phrase that made room for an official word of the same meaning stays what it is in other books', async () => {
-  const phrase = item('be zyx on', { meaning_zh: '喜欢' })
-  const [book, other] = [await createForClass(teacher, 42, [phrase]), await createForClass(teacher, 43, [phrase])]
+test('what made room for an official word of the same meaning stays what it is in other books', async () => {
+  const own = item('zyxny', { meaning_zh: '喜欢' })
+  const book = await createForClass(teacher, 42, [own])
   const next = request(44, [item('leaf', { word_id: id(1), match_status: 'exact', meaning_zh: '喜欢' })], {
     p_wordbook_id: book.wordbook_id,
   })
   await base.call(teacher, 'publish_teacher_wordbook_revision', next)
-  expect((await read(teacher, other)).items).toMatchObject([{ current_matched_word_id: null }])
+  const later = await createForClass(teacher, 43, [own])
+  expect((await read(teacher, later)).items).toMatchObject([{ current_matched_word_id: null }])
 })
 
 test('a corrected entry stays the same in the next version, and what was learned of it goes along when that has an official link', async () => {

@@ -383,12 +383,20 @@ language sql immutable set search_path = '' as $$
   select regexp_replace(substring(p_meaning from '^[^;；,，]*'), '[^\u4e00-\u9fff]', '', 'g')
 $$;
 
+-- How many letters one text has and the other hasn't: after a typing error, few.
+create function private.other_letters(p_one text, p_other text) returns bigint
+language sql immutable set search_path = '' as $$
+  with one as (select regexp_split_to_table(p_one, '')), other as (select regexp_split_to_table(p_other, ''))
+  select count(*) from ((table one except all table other) union all (table other except all table one)) letters
+$$;
+
 -- Publishes a revision of the caller's book, or of a new one. `p_expected` is the revision that it replaces, where that matters, and
 -- `p_corrections` how often that had been corrected.
 --
 -- What was learned stays with its word: with the official word or phrase that an entry is linked to, else with the entry. That is the same one
 -- in the next version, wherever it stands there, as long as it keeps its English or its Chinese. Who replaces both has another word, which
--- nobody has learned yet.
+-- nobody has learned yet. It becomes an official word only where a typing error is mended, for it does so in all books of its owner: “get to” is
+-- no “arrive”, though both mean 到达.
 create function private.publish_wordbook(p_request jsonb, p_audience text, p_wordbook_id uuid = null, p_expected uuid = null,
   p_corrections bigint = null) returns jsonb
 language plpgsql security definer set search_path = '' as $$
@@ -509,20 +517,10 @@ begin
   ), corrected as materialized (
     -- Nobody has declined a link for a new text.
     select distinct on (same.text) same.text, entry.id as user_entry_id
-    from (
-      select * from same_english
-      union all
-      -- “be keen on” may have made room for the official “like”: where another book still has it, it doesn't become that. A typing error does.
-      select * from same_chinese
-      where text not in (
-        select given.normalized_text from given join public.user_vocabulary_entries was on was.id = entry_id and was.lexical_type <> given.lexical_type
-        where given.word_id is not null or given.phrase_id is not null
-      ) or not exists (
-        select from public.user_wordbook_revision_items item join public.user_wordbooks other on other.current_revision_id = item.revision_id
-        where item.user_entry_id = entry_id and other.id <> book.id
-      )
-    ) same
+    from (select * from same_english union all select * from same_chinese) same
     join public.user_vocabulary_entries entry on entry.id = entry_id and normalized_text <> same.text
+    where same.text not in (select normalized_text from given where word_id is not null or phrase_id is not null)
+      or private.other_letters(normalized_text, same.text) <= 3
     order by same.text
   ), added as (
     -- An entry whose link was declined is nobody's to link later.
