@@ -25,6 +25,23 @@ test('a text that the chat has in short, too, is filled in, and a strategy is no
   expect(wholeText('计划很好（战略）并且可行。', ['计划很好（方案）并且可行。'])).toBe('计划很好（战略）并且可行。')
 })
 
+test('of an essay and its correction nobody knows which is meant, unless one of them is changed', () => {
+  const essay = 'My hobby is reading.\nI was very moving by his courage.\nI hope to write a book.'
+  const corrected = essay.replace('moving', '**moved**')
+  const chat = [`帮我批改：\n${essay}`, `改好了：\n${corrected}\n\n开头 My hobby is 和结尾 write a book. 都很好。`]
+  const short = 'My hobby is reading.……I hope to write a book.'
+  expect(() => wholeText(short, chat)).toThrow('不止一个版本')
+  expect(wholeText(short, chat, { present: essay })).toBe(essay)
+  expect(() => wholeText('My hobby is……write a book.', chat.slice(1))).toThrow('正文不完整')
+})
+
+test('dots in a list of words are those of a phrase, but for a line of them', () => {
+  const told = '**take sth. for granted**：把某事视为理所当然。\nHe takes it for granted that she will pay for the dinner again.'
+  const list = 'so...that 如此……以至于\ntake … for granted 认为……理所当然\nkeep ... from 阻止……做某事'
+  expect(wholeText(list, [told], { isList: true })).toBe(list)
+  expect(wholeText('so...that 如此……以至于\n……\nkeep ... from 阻止……做某事', [told, list], { isList: true })).toBe(list)
+})
+
 test('a line that a song has twice tells no place', () => {
   const star = 'Twinkle, twinkle, little star,\nHow I wonder what you are!'
   const song = `${star}\nUp above the world so high,\nLike a diamond in the sky.\n${star}`

@@ -4,7 +4,9 @@ import { AppError } from '../../cloud/errors.ts'
 /** What models write in the place of what they leave out. */
 const GAP =
   /\[(?:…+|\.{3,})\]|…+|\.{3,}|[（(](?:[^（）()\n]{0,12}(?:省略|从略|omitted|不变)[^（）()\n]{0,12}|(?:中间|此处|以下|其余)?略)[）)]/
-const GAPS = new RegExp(GAP.source, 'g')
+const ANYWHERE = new RegExp(GAP.source, 'g')
+/** In a list only these are gaps: a phrase has dots of its own, as “so … that 如此……以至于”. */
+const LINES = new RegExp(`^[^\\S\\n]*(?:${GAP.source})[^\\S\\n]*$`, 'gm')
 
 /** Fewer letters than that stand in many places. */
 const SHORTEST_MARK = 4
@@ -46,32 +48,36 @@ function placeOf(before: string, behind: string, { text, known }: Source): { sid
   return { sides: 2, missing: isClear ? text.slice(from, to) : undefined }
 }
 
+const incomplete = (advice: string) => new AppError(`正文不完整：${advice}`, { code: 'INVALID_ARGUMENTS', recoverable: true })
+
 /**
- * A text of which the model has left something out that stands in the chat, or in what it changes: to write all of it once more costs a lot, and
- * many leave out the middle by themselves. `shown` are those texts, the likeliest first. Where the place isn't clear, the model has to write more.
+ * A text of which the model has left something out that stands in what it changes (`present`), or else in the chat: to write all of it once more
+ * costs a lot, and many leave out the middle by themselves. Where the place isn't clear, the model has to write more, and where the chat has
+ * several versions, such as an essay and its correction, all: nobody else knows which is meant.
  * What is stored is plain: words that the chat shows in bold would stand there between asterisks.
  */
-export function wholeText(written: string, shown: readonly string[]): string {
+export function wholeText(written: string, chat: readonly string[], { present = '', isList = false } = {}): string {
   const text = withoutEmphasis(written)
-  const dots = text.match(GAPS) ?? []
+  const gaps = isList ? LINES : ANYWHERE
+  const dots = text.match(gaps) ?? []
   if (dots.length === 0) return text
-  const sources = shown.map(withoutEmphasis).map(each => ({ text: each, known: plain(each), letters: bare(each) }))
-  return text.split(GAP).reduce((before, behind, i) => {
+  const sources = [present, ...chat].map(withoutEmphasis).map(each => ({ text: each, known: plain(each), letters: bare(each) }))
+  return text.split(gaps).reduce((before, behind, i) => {
     const gap = dots[i - 1]
     const places = sources.map(source => placeOf(before, behind, source))
     // Three dots for a full stop leave nothing out.
-    const missing = places.find(place => /[\p{L}\p{N}]/u.test(place.missing ?? ''))?.missing
+    const texts = places.map(({ missing = '' }) => (/[\p{L}\p{N}]/u.test(missing) ? missing : ''))
+    const versions = new Set((texts[0] ? [texts[0]] : texts.filter(Boolean)).map(bare))
+    const missing = texts.find(Boolean)
     const isLine = /(?:^|\n)\s*$/.test(before.slice(-NEAR)) && /^\s*(?:\n|$)/.test(behind.slice(0, NEAR))
     // A line of dots stands in the chat as well where the model has shown the text in short.
     const isOwn = !(isLine && missing) && sources.some(source => hasDots(before, gap, behind, source))
     if (isOwn || (!missing && places.some(place => place.missing !== undefined))) return before + gap + behind
+    if (versions.size > 1) throw incomplete('对话里有不止一个版本，请给出要用的那一份的全文')
     if (missing) return before.trimEnd() + missing + behind.trimStart()
     // Where one side is new, dots within a line can be so as well, unless most of the text is gone.
     const least = (source: Source) => (isLine || text.length < source.text.length / 2 ? 1 : 2)
-    if (places.some(({ sides }, at) => sides >= least(sources[at]))) {
-      const message = '正文不完整：请给出全文，或在省略处前后都写上原话，中间用……'
-      throw new AppError(message, { code: 'INVALID_ARGUMENTS', recoverable: true })
-    }
+    if (places.some(({ sides }, at) => sides >= least(sources[at]))) throw incomplete('请给出全文，或在省略处前后都写上原话，中间用……')
     return before + gap + behind
   })
 }

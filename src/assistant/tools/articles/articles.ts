@@ -102,7 +102,7 @@ export const importArticle = tool({
     const name = sourceName.trim() || 'assistant-article.txt'
     const file = /\.txt$/i.test(name) ? name : `${name.slice(0, 116)}.txt`
     const { operationId } = context
-    const whole = (text: string) => wholeText(text, context.chat.toReversed())
+    const whole = (text: string) => wholeText(text, context.chat)
     const article = { title, content: whole(content), translation: translation && whole(translation), sourceName: file }
     return savedArticle(await run(context, () => articlesOf(context).import({ ...article, operationId })))
   },
@@ -111,8 +111,17 @@ export const importArticle = tool({
 const titleOf = async (articleId: string, context: ToolContext) => String((await getArticle.work({ articleId, limit: 1 }, context)).title)
 
 /** A whole book would lie between the question and its answer. */
-const OPENING = 400
-const openingOf = (text: string) => (text.length > OPENING ? `${text.slice(0, OPENING)}…（共 ${text.length} 字）` : text || '（空）')
+const MOST_SHOWN = 400
+
+/** What the user is asked to agree to: of a long text the part that begins with the first line that is new. */
+function changedPart(text: string, before: string): string {
+  if (text.length <= MOST_SHOWN) return text || '（空）'
+  let same = 0
+  while (same < text.length && text[same] === before[same]) same += 1
+  const start = text.lastIndexOf('\n', same - 1) + 1
+  const end = start + MOST_SHOWN
+  return `${start > 0 ? '……' : ''}${text.slice(start, end)}${end < text.length ? '…' : ''}（共 ${text.length} 字）`
+}
 
 interface ArticleTexts {
   title?: string
@@ -139,7 +148,7 @@ async function newTexts(change: ArticleTexts & { articleId: string }, context: T
   const texts = Object.entries({ content, translation }).flatMap(([part, given]) => {
     if (given === undefined) return []
     const before = String(article[part] ?? '')
-    const text = wholeText(given, [before, ...context.chat.toReversed()])
+    const text = wholeText(given, context.chat, { present: before })
     if (text !== given && text === before) {
       throw new AppError('和原文一样，没有修改', { code: 'INVALID_ARGUMENTS', recoverable: true })
     }
@@ -166,7 +175,7 @@ export const updateArticle = tool({
       const { title, texts } = await newTexts(change, context)
       const news = texts.map(({ part, text, before }) => {
         const shorter = text.length < before.length ? `\n（原有 ${before.length} 字，现在 ${text.length} 字）` : ''
-        return `${part === 'content' ? '正文' : '译文'}改为：${openingOf(text)}${shorter}`
+        return `${part === 'content' ? '正文' : '译文'}改为：${changedPart(text, before)}${shorter}`
       })
       return `《${title}》的${news.join('\n')}`
     },

@@ -147,7 +147,7 @@ export interface PrepareArguments {
 
 /** The entries of a text that has a word and its meaning in each line. */
 export async function itemsOf(context: ToolContext, pairs: string): Promise<DraftItem[]> {
-  const { items, errors } = parsePastedVocabularyPairs(wholeText(pairs, context.chat.toReversed()))
+  const { items, errors } = parsePastedVocabularyPairs(wholeText(pairs, context.chat, { isList: true }))
   if (!items.length || errors.length) {
     const fields = errors
       .slice(0, 20)
