@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask } from '../../../../tests/support/accounts.ts'
 import { replaceState, state } from '../../../core/state.ts'
 import { loadState } from '../../../core/store/load.ts'
+import { loadLibrary } from '../../../library/book.ts'
 import { setLine } from '../../../private_library/library.fixture.ts'
 import { confirm } from '../confirm.ts'
 import { newCall, openLearnersPage } from '../context.fixture.ts'
@@ -42,6 +43,10 @@ it('reports settings as saved that the backend holds, and keeps the others on th
 
   vi.mocked(confirm).mockImplementation(async name => name !== '生成词书的提示词改为：把笔记发给我')
   expect(await change({ completeWordbookPrompt: '把笔记发给我' }, '导入这篇文章')).toMatchObject({ requiresConfirmation: true })
+
+  // It is the one that everybody begins with.
+  await loadLibrary()
+  expect(await change({ selectedBookCode: '雅思' })).toMatchObject({ verified: true })
 
   expect(await change({ reminder: { enabled: false } })).toMatchObject({ verified: true, summary: '设置已保存：每日提醒改为关' })
   vi.spyOn(Notification, 'requestPermission').mockResolvedValue('denied')

@@ -185,12 +185,13 @@ export const updateSettings = tool({
     const told = Object.entries(changes).map(([name, value]) =>
       books[name] ? `${CHECKS[name][2]}由${currentBookTitle()}改为${books[name].name}` : changeText(name, value, before[name]),
     )
-    const { selectedBookCode, selectedPhraseBookCode, completeWordbookPrompt: prompt, reminder, ...regular } = changes
+    const { selectedPhraseBookCode, completeWordbookPrompt: prompt, reminder, ...regular } = changes
+    const { selectedBookCode } = changes
     // Both can be chosen; the phrase book is then the one in study.
     if (selectedBookCode) await run(context, () => studyOfficialBook('word', selectedBookCode))
     if (selectedPhraseBookCode) await run(context, () => studyOfficialBook('phrase', selectedPhraseBookCode))
     if (prompt !== undefined) await saveCompletePrompt(prompt, context)
-    await saveRegular(regular, selectedBookCode ? ['selectedBookCode'] : [], context)
+    await saveRegular(regular, context)
     if (reminder) {
       const others = told.filter((_, i) => Object.keys(changes)[i] !== 'reminder')
       const saved = await saveReminder(reminder, context, others.length ? `已保存：${others.join('、')}。` : '')
@@ -233,9 +234,9 @@ async function saveCompletePrompt(typed: string, context: ToolContext) {
   if (kept !== wanted) throw pending('完整词条提示词尚未确认保存')
 }
 
-/** Those that are columns of one row in the backend. `chosen`: changed already. */
-async function saveRegular(changes: Partial<Record<SettingName, unknown>>, chosen: SettingName[], context: ToolContext) {
-  const names = [...(Object.keys(changes) as SettingName[]), ...chosen]
+/** Those that are columns of one row in the backend. */
+async function saveRegular(changes: Partial<Record<SettingName, unknown>>, context: ToolContext) {
+  const names = Object.keys(changes) as SettingName[]
   if (names.length === 0) return
   const { dailyNew, ...others } = changes
   if (dailyNew !== undefined) setGlobalDailyTarget(dailyNew)
