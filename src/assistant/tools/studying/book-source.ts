@@ -140,8 +140,9 @@ async function userBook(book: UserWordbook, context: ToolContext, activate: bool
 
 // Some of a book's items
 
-/** Everything that names an item. */
-const namesOf = (item: StudyItem): string[] => [item.contentId, item.revisionItemId?.trim() ?? '', studyItemCacheKey(item)].filter(Boolean)
+/** Everything that names an item: most results tell the model only its text. */
+const namesOf = (item: StudyItem): string[] =>
+  [item.contentId, item.revisionItemId?.trim() ?? '', studyItemCacheKey(item), item.word].filter(Boolean)
 
 const MOST_ITEMS = 25_000
 
@@ -156,7 +157,7 @@ export function selectItems(
     chosen = items.filter(item => namesOf(item).some(name => wanted.has(name)))
     const found = new Set(chosen.flatMap(namesOf))
     if ([...wanted].some(id => !found.has(id))) {
-      throw new AppError('部分指定词条不在当前可访问词书中', { code: 'ASSISTANT_ITEM_SCOPE_MISMATCH' })
+      throw new AppError('部分指定词条不在当前可访问词书中', { code: 'ASSISTANT_ITEM_SCOPE_MISMATCH', recoverable: true })
     }
   }
   if (quantity !== undefined) {

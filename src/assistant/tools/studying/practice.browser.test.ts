@@ -122,10 +122,11 @@ it('goes on with the new version of the book in study', async () => {
 
 it('narrows the quick page until it is left', async () => {
   await enter(await makeAccount())
-  const [item] = WORDS.slice(9)
-  expect(await start({ mode: 'quick', itemIds: [`word:${item.contentId}`] })).toMatchObject({ selectedItemIds: [item.contentId] })
+  const [item, other] = WORDS.slice(9)
+  const itemIds = [`word:${item.contentId}`, other.word]
+  expect(await start({ mode: 'quick', itemIds })).toMatchObject({ selectedItemIds: [item.contentId, other.contentId] })
   const shown = () => [...document.querySelectorAll('.quick-row b')].map(word => word.textContent)
-  expect(shown()).toEqual([item.word])
+  expect(shown()).toEqual([item.word, other.word])
   navigateTo('home')
   navigateTo('quick')
   expect([shown().length > 1, quickSelection]).toEqual([true, null])

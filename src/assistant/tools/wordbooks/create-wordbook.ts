@@ -148,14 +148,14 @@ async function create(workflow: Workflow, context: ToolContext, args: CreateArgu
     if (started.started !== true || started.verified !== true || started.wordbookId !== wordbookId) {
       throw unconfirmed('词书已保存，学习尚未成功启动，请继续原任务', 'WORDWORKFLOW_START_UNCONFIRMED', { wordbookId })
     }
-    return { ...saved, activated: true, started: true, summary: `已保存《${title}》（共${itemCount}个词条）并开始学习` }
+    return { ...saved, activated: true, started: true, summary: `${about}。${started.summary}` }
   }
   if (activate) {
     const opened = await use('activated', openWordbook, { ...ids, activate: true })
     if (opened.activated !== true || opened.verified !== true || opened.wordbookId !== wordbookId) {
       throw unconfirmed('词书已保存，尚未设为当前在背词书，请继续原任务', 'WORDWORKFLOW_ACTIVATE_UNCONFIRMED', { wordbookId })
     }
-    return { ...saved, activated: true, summary: `已保存《${title}》（共${itemCount}个词条）并设为当前在背词书` }
+    return { ...saved, activated: true, summary: `${about}。${opened.summary}` }
   }
   return { ...saved, summary: about }
 }
