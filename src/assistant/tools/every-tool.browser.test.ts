@@ -86,7 +86,11 @@ it('serves a student', async () => {
     ['archive_wordbook', { wordbookId: '生词', archived: true }, { verified: true }],
     ['list_wordbooks', {}, { wordbooks: [] }],
     ['archive_wordbook', { wordbookId: '生词', archived: false }, { verified: true, wordbookId }],
-    ['create_wordbook', { title: '网络用语', pairs: 'rizz 魅力', activate: true }, { verified: true }],
+    [
+      'create_wordbook',
+      { title: '网络用语', pairs: 'rizz 魅力', activate: true },
+      { verified: true, summary: expect.stringMatching(/共1个词条.*正在背的词书.*《网络用语》/) },
+    ],
     ['change_favorite', { action: 'add', items: [{ word: 'rizz' }] }, { verified: true }],
     ['list_favorites', { query: 'rizz' }, found({ word: 'rizz', contentType: 'unmatched', meaning: '魅力' })],
   ])
@@ -105,15 +109,22 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
   const entries = await ask<{ word_id: string }[]>('service', `/rest/v1/wordbook_entries?wordbook_id=eq.${bookId}&select=word_id&limit=2`)
   const wordIds = entries.map(({ word_id }) => word_id)
   const place = { studentId: student.id, bookId }
+  const day = { user_id: student.id, study_date: currentStudyDay(), new_words: 3, new_phrases: 1, reviewed_words: 7 }
+  await ask('service', '/rest/v1/study_daily', { body: day })
+  const thisWeek = { newWords: 4, reviewed: 7 }
   await expectAll([
     ['save_wordbook', { draftId }, { verified: true, wordbookId }],
-    ['get_teacher_dashboard', {}, { modelResult: { assignments: { items: [{ student: '小雨', total: 1 }] } } }],
+    [
+      'get_teacher_dashboard',
+      {},
+      { modelResult: { students: { items: [{ name: '小雨', thisWeek }] }, assignments: { items: [{ total: 1 }] } } },
+    ],
     ['word_coaching', { action: 'overview' }, { students: [{ id: student.id }] }],
     ['word_coaching', { action: 'paper', ...place, wordIds }, { verified: true }],
     ['word_coaching', { action: 'master', ...place, wordId: wordIds[0], mastered: true }, { verified: true }],
     ['word_coaching', { action: 'book', ...place }, { modelResult: { studiedCount: 2, masteredWordIds: [wordIds[0]] } }],
     ['get_learning_data', { studentId: '小雨' }, { modelResult: { words: { studied: 2 } } }],
-    ['get_learning_data', { studentId: '小雨', studyDay: currentStudyDay() }, { learned: { totalCount: 2 }, reviewed: { totalCount: 0 } }],
+    ['get_learning_data', { studentId: '小雨', studyDay: currentStudyDay() }, { learned: { totalCount: 2 }, wrong: { totalCount: 0 } }],
   ])
   assistantOf(student, 'student')
   await expectAll([['get_wordbook', { wordbookId }, found({ word: 'zebra' })]])

@@ -1,8 +1,8 @@
 import { type BookTimes, COUNTERS, type Counts, type DailyAcknowledgement, type DailyIncrementBatch } from '../../engine/daily-sync.ts'
-import type { LearningEvent, StatusEvent } from '../../engine/types.ts'
+import type { LearningEvent, StatusEvent, StudyDay } from '../../engine/types.ts'
 import { cloud } from '../cloud.ts'
 import { AppError, errorStatus, serverCode, sessionChangedError } from '../errors.ts'
-import { at, complete, KEEP_FIRST, known, select, type WriteOptions } from '../rest.ts'
+import { at, complete, inBatches, KEEP_FIRST, known, select, type WriteOptions } from '../rest.ts'
 import * as rows from '../rows.ts'
 import { isMissing, withKnownColumns } from '../schema.ts'
 import type { CallOptions } from '../session.ts'
@@ -139,6 +139,15 @@ export function getDailyHistory(userId: string, since?: string | null, options: 
     return cloud.pagedRest(path + changed, 500, { ...options, sessionIdentity })
   })
 }
+
+const classDay = { user_id: '', study_date: '', new_words: 0, new_phrases: 0, reviewed_words: 0, reviewed_phrases: 0 }
+
+/** What several learners have learnt since this day. Oldest day first. */
+export const getDaysOfClass = (userIds: readonly string[], since: StudyDay, options?: CallOptions): Promise<(typeof classDay)[]> =>
+  inBatches(userIds, ids => {
+    const path = select('study_daily', classDay) + at`&user_id=in.(${ids})&study_date=gte.${since}&order=study_date,user_id`
+    return cloud.pagedRest(path, 500, options)
+  })
 
 export async function getOwnDaily(since?: string | null): Promise<rows.Remote<rows.PastDayRow>[]> {
   const { user, identity: sessionIdentity } = await cloud.learningWriteContext()

@@ -95,18 +95,18 @@ function studentSummary(student: StudentData, weak: number) {
 
 const WORDS_SHOWN = 200
 
-/** What a learner has newly learnt, and reviewed, on one study day. */
+/** What a learner has newly learnt, reviewed and answered wrongly on one study day. */
 async function wordsOfDay(day: string, ownerId: string, context: ToolContext): Promise<ToolResult> {
-  const read = (source: 'new' | 'review') => readExportHistory(day, source, ownerId, context)
-  const found = await Promise.all([read('new'), read('review')])
-  const [learned, reviewed] = found.map(({ items }) =>
+  const sources = ['new', 'review', 'wrong'] as const
+  const found = await Promise.all(sources.map(source => readExportHistory(day, source, ownerId, context)))
+  const [learned, reviewed, wrong] = found.map(({ items }) =>
     pageOf(
       items.map(({ word, meaning }) => ({ word, meaning })),
       { limit: WORDS_SHOWN },
     ),
   )
   const isPart = found.some(({ incomplete, unresolvedCount }) => incomplete || unresolvedCount > 0)
-  return { studyDay: day, learned, reviewed, ...(isPart && { summary: '这一天的记录没有读全，请联网后重试' }) }
+  return { studyDay: day, learned, reviewed, wrong, ...(isPart && { summary: '这一天的记录没有读全，请联网后重试' }) }
 }
 
 export const getLearningData = tool({
@@ -114,7 +114,7 @@ export const getLearningData = tool({
   title: '读取学习数据',
   reads: true,
   description:
-    '读取本人或有权查看学生的完整学情、日记录、词书任务和测评；不把生成内容记成真实成绩。要今天或某一天新学、复习了哪些词，给studyDay（YYYY-MM-DD）。',
+    '读取本人或有权查看学生的完整学情、日记录、词书任务和测评；不把生成内容记成真实成绩。要今天或某一天新学、复习、答错了哪些词，给studyDay（YYYY-MM-DD）。全班一起比用get_teacher_dashboard。',
   inputSchema: object({ studentId: idOrName('student'), studyDay: text(10) }),
   accountData: true,
   async work({ studentId, studyDay }, context): Promise<ToolResult> {

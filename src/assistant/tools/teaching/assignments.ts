@@ -1,4 +1,5 @@
 import { AppError } from '../../../cloud/errors.ts'
+import { getDaysOfClass } from '../../../cloud/learning/events.ts'
 import { getLatestStudyDays } from '../../../cloud/teaching/students.ts'
 import {
   assignTeacherWordbook,
@@ -9,9 +10,11 @@ import {
   type TeacherWordbookAssignment,
   type WordbookAssignment,
 } from '../../../cloud/wordbooks.ts'
-import { addStudyDays } from '../../../engine/study-day.ts'
+import { addStudyDays, weekBounds } from '../../../engine/study-day.ts'
+import { currentStudyDay } from '../../../learning/study-day.ts'
 import { loadUserWordbookCatalog } from '../../../library/own/user-wordbooks.ts'
 import { invalidateTeacherContentDashboard } from '../../../teaching/content.ts'
+import { dailyValue, learningTotals, rowsBetween } from '../../../teaching/statistics.ts'
 import { invalidate as forgetStudents } from '../../../teaching/student-data.ts'
 import { calendarDay, dateKey, stableId } from '../keys.ts'
 import { get, put, recordKey } from '../records.ts'
@@ -295,12 +298,24 @@ export const cancelWordbookAssignment = tool({
   },
 })
 
+/** What each of these students did in the last seven days, and since Monday: whoever is compared is compared by the same days. */
+async function weekOfClass(studentIds: readonly string[], context: ToolContext) {
+  const today = currentStudyDay()
+  const rows = await run(context, () => getDaysOfClass(studentIds, addStudyDays(today, -6)))
+  return (id: string) => {
+    const own = rows.filter(row => row.user_id === id)
+    const { newWords, reviewWords } = learningTotals(rowsBetween(own, weekBounds(today).start, today))
+    const days = own.map(row => ({ date: row.study_date, newWords: dailyValue(row, 'newWords'), reviewed: dailyValue(row, 'reviewWords') }))
+    return { thisWeek: { newWords, reviewed: reviewWords }, days: days.filter(day => day.newWords + day.reviewed > 0) }
+  }
+}
+
 export const getTeacherDashboard = tool({
   name: 'get_teacher_dashboard',
   title: '读取教学任务',
   reads: true,
   description:
-    '读取当前账号教师词书、真实布置、默写任务，及全部学生最近学习的日期。布置了哪些任务用manage_learning_task的list，那里还有官方词书的。',
+    '读取当前账号教师词书、真实布置、默写任务（notHandedIn是没交的人），及全部学生最近学习的日期、本周合计和近7天每天新学、复习的词数（排名、谁没背看这里）。布置了哪些任务用manage_learning_task的list，那里还有官方词书的。',
   inputSchema: object(paging),
   roles: ['teacher', 'admin'],
   accountData: true,
@@ -312,8 +327,12 @@ export const getTeacherDashboard = tool({
       return { ...found, items: found.items.map(show) }
     }
     const assignments = dashboard.wordbooks.flatMap(({ title, assignments }) => assignments.map(row => ({ title, ...row })))
+    const shown = pageOf(dashboard.students, wanted)
+    const ids = shown.items.map(({ id }) => id)
+    const weekOf = await weekOfClass(ids, context)
+    const students = shown.items.map(({ id, display_name: name }) => ({ id, name, lastStudied: lastDays.get(id) ?? null, ...weekOf(id) }))
     const modelResult = {
-      students: page(dashboard.students, ({ id, display_name }) => ({ id, name: display_name, lastStudied: lastDays.get(id) ?? null })),
+      students: { ...shown, items: students },
       wordbooks: page(dashboard.wordbooks, book => ({
         id: book.id,
         title: book.title,
@@ -339,6 +358,7 @@ export const getTeacherDashboard = tool({
         items: paper.item_count,
         given: paper.assignments.length,
         completed: paper.assignments.filter(({ status }) => status === 'completed').length,
+        notHandedIn: paper.assignments.flatMap(({ status, student_name }) => (['assigned', 'opened'].includes(status) ? student_name : [])),
       })),
     }
     return { ...dashboard, modelResult }
