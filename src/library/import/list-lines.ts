@@ -51,8 +51,8 @@ const plain = (line: string) =>
 const PLACE = new RegExp(
   `^(?:(?:[A-Za-z]{0,7}\\.? ?\\d+|第\\S{1,5}|[${HAN}\\d]{1,12}(?<=[册上下一二三四五六七八九])\\s?(?:[Uu]nit|UNIT|[Mm]odule|[Ll]esson|[ULM]) ?\\d+)\\t\\s*)+(?=([^\\t]+)\\t)`,
 )
-/** A page at the end, or how important the entry is. */
-const PAGE = /\s(?:[Pp]\.?\s?\d{1,3}|[★☆*]{1,5})$|[\t,;]\s{0,3}\d{1,4}$/
+/** A page at the end, or how important the entry is; in lists that were exported here, how well it is known. */
+const PAGE = /\s(?:[Pp]\.?\s?\d{1,3}|[★☆*]{1,5})$|[\t,;]\s{0,3}(?:\d{1,4}|未学习|学习中|巩固中|已掌握)$/
 /**
  * What is a page only where most lines have one behind their Chinese: `(12)`, `U1`, `…… 12`, `2027-01-02`; or, in the column behind the word, how
  * often that comes up.

@@ -219,6 +219,8 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['analyse', '(NAmE -yze) vt. 分析'],
     ],
     ['vital\tadj. 重要的\t12\tboil\tv. 煮沸\t12\ndozen\tn. 一打\t13', ['vital', 'adj. 重要的'], ['boil', 'v. 煮沸'], ['dozen', 'n. 一打']],
+    // Exported here
+    ['1,"able","adj. 能够的","未学习"\r\n2,"book","n. 书\nv. 预订","已掌握"', ['able', 'adj. 能够的'], ['book', 'n. 书；v. 预订']],
     // A cell of two lines, with the row's next cells behind it
     [
       'quit\tv. 停止\tvivid\tadj. 生动的\nrecord\tn. 记录\nv. 录音\ttendency\tn. 趋势\nable\tadj. 能够的',
