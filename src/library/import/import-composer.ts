@@ -27,7 +27,7 @@ import { revisionNote, showUserWordbookPreview } from './import-preview.ts'
 import { CHANGED_MEANWHILE, footMarkup, issuesText, openImportSheet } from './import-sheet.ts'
 import { matchOfficialContent } from './official-matches.ts'
 import { parsePastedVocabularyPairs, vocabularyText } from './pasted-list.ts'
-import { MOST_ENTRIES } from './vocabulary-rows.ts'
+import { CHINESE, MOST_ENTRIES } from './vocabulary-rows.ts'
 
 const MODES: Record<ImportMode, { tab: string; label: string; placeholder: string }> = {
   simple: {
@@ -136,6 +136,8 @@ export async function previewUserWordbookImport(form: HTMLFormElement) {
       const read = mode === 'complete' ? parseCompleteVocabularyJson : parsePastedVocabularyPairs
       const { items, errors } = read(source, mode === 'complete' ? {} : { maxItems: MOST_ENTRIES })
       const isWhole = mode === 'complete' || errors.some(({ lineNumber }) => lineNumber === 0)
+      if (mode === 'simple' && !CHINESE.test(source))
+        throw new AppError('没有中文释义。只有英文的单词或文章，请用“材料导入”，会自动配上释义')
       if (!items.length || (errors.length && isWhole)) throw new AppError(issuesText(errors) || '请检查输入格式')
       return { matched: await matchOfficialContent(items), unread: errors }
     },
