@@ -3,8 +3,8 @@ import { change } from '../../engine/change.ts'
 import { type ImportEntry, importEntries } from './import-entry.ts'
 import { normalizePreviewMatches, type VocabularyImportItem } from './vocabulary-rows.ts'
 
-/** A word with another form or spelling of it, as in “colour (color)”, “wolf (wolves)” and “grey/gray”. */
-const WITH_ANOTHER = /^(([a-z])[a-z'-]*)(?: ?\(\2[a-z.]+\)|\/\2[a-z.]+)$/i
+/** A word with another form or spelling of it, as in “colour (color)”, “friend(s)” and “grey/gray”. */
+const WITH_ANOTHER = /^(([a-z])[a-z'-]*)(?: ?\(\2[a-z.]+\)|\((?:e?s|ren)\)|\/\2[a-z.]+)$/i
 
 /** Entries with the official content that the backend finds for them. */
 export async function matchOfficialContent<Item extends VocabularyImportItem>(items: readonly Item[]) {
