@@ -75,6 +75,10 @@ export function checkLink(entry: ImportEntry) {
 export const linkOf = ({ asFound, candidates, choice }: ImportEntry): VocabularyMatchCandidate | undefined =>
   asFound ? candidates[choice] : undefined
 
+/** Whether it is a single word that we don't know: often one with a typing error. Names are none. */
+export const isUnknown = ({ inputText, candidates, asFound, completeEntry }: ImportEntry) =>
+  asFound && !candidates.length && !completeEntry && /^[a-z]\S*$/.test(inputText)
+
 /** Chinese signs that tell nothing of what a meaning is about; `private.signs_of` knows the same. */
 const COMMON = '的地得了使人在不一上下以为者物事某被把和与或中'
 const tells = (sign: string) => sign >= '\u4e00' && sign <= '\u9fff' && !COMMON.includes(sign)

@@ -7,7 +7,7 @@ import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engin
 import { isLemma, renameCompleteEntry } from '../own/corrected-entry.ts'
 import { changeCompleteField, changeCompleteList, completePreviewEditorMarkup } from '../own/entry-editor.ts'
 import { wordbookDraft } from './import-draft.ts'
-import { checkLink, type ImportEntry, isDoubtful, linkOf, takeCompleteEntry } from './import-entry.ts'
+import { checkLink, type ImportEntry, isDoubtful, isUnknown, linkOf, takeCompleteEntry } from './import-entry.ts'
 import { drawRows, footMarkup, openImportSheet, placeOf } from './import-sheet.ts'
 import { linkCorrected } from './official-matches.ts'
 import { meaningInOneLine } from './pasted-list.ts'
@@ -94,18 +94,27 @@ export function pointAtEntry(form: HTMLFormElement, at: number) {
   form.reportValidity()
 }
 
+/** What is to be checked, and of which entries. */
+const DOUBTS = { 释义: isDoubtful, 拼写: isUnknown }
+
 function showCount(form: Element) {
   const matched = items().filter(linkOf).length
-  const doubtful = items().filter(isDoubtful).length
   put(
     form.querySelector('.note')!,
     html`<span>${items().length} 个词条 · ${matched} 个已匹配</span>
-      ${doubtful > 0 && html`<button class="button text compact" type="button" data-action="show-doubtful-entry">${doubtful} 个释义待核对</button>`}`,
+      ${Object.entries(DOUBTS).map(([name, isDoubtful]) => {
+        const count = items().filter(isDoubtful).length
+        return (
+          count > 0 &&
+          html`<button class="button text compact" type="button" data-action="show-doubtful-entry" data-doubt="${name}">${count} 个${name}待核对</button>`
+        )
+      })}`,
   )
 }
 
-/** The next entry whose meaning may be another word's. */
+/** The next entry whose meaning may be another word's, or whose word may be misspelt. */
 function showDoubtful(button: HTMLElement) {
+  const isDoubtful = DOUBTS[button.dataset.doubt as keyof typeof DOUBTS]
   const form = button.closest('form')!
   const rows = [...form.querySelectorAll('ol > li')]
   const after = rows.findIndex(row => row.matches('.shown'))
@@ -145,7 +154,8 @@ function resultMarkup(entry: ImportEntry): Markup {
   const link = linkOf(entry)
   const target = link ? link.displayText || '官方词条' : '未匹配'
   return html`官方目标：<b>${target}</b>；用户释义：<b>${entry.meaningZh || '暂无释义'}</b>
-    ${isDoubtful(entry) && html`<em>与官方释义“${meaningInOneLine(link!.meaningZh)}”不同，请核对</em>`}`
+    ${isDoubtful(entry) && html`<em>与官方释义“${meaningInOneLine(link!.meaningZh)}”不同，请核对</em>`}
+    ${isUnknown(entry) && html`<em>词库中没有这个单词，请核对拼写</em>`}`
 }
 
 // Corrections. The draft has them at once.

@@ -90,6 +90,12 @@ test('a link belongs to the word for which it was found, and a meaning that has 
   ])
   await write(english, 'glance', { left: true })
   await expect.poll(shown).toBe('glance · 精确匹配')
+  expect(doubt()).toBe('1 个释义待核对')
+  vi.mocked(previewUserVocabularyMatches).mockResolvedValue([])
+  await write(english, 'glanse', { left: true })
+  await expect.poll(doubt).toBe('1 个拼写待核对')
+  await write(english, 'Glanville', { left: true })
+  await expect.poll(doubt).toBeUndefined()
 })
 
 test('lines that could not be read stay above the others until they are mended or dismissed', async () => {
