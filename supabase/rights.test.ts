@@ -439,6 +439,18 @@ test('no procedure works long on a large argument', async () => {
   const accents = '\u0345\u0301\u0323\u0334'.replace(/./g, sign => sign.repeat(70))
   const p_items = Array.from({ length: 5000 }, (_, n) => ({ input_text: `${n}${accents}` }))
   await measure('create_member_personal_wordbook', { p_request: { p_request_id: 'accents', p_title: 'Accents', p_items } })
+  // A whole book whose English changes in the next version, while the Chinese stays.
+  const versions = ['a', 'b'].map(sign =>
+    Array.from({ length: 3000 }, (_, n) => ({ input_text: `${sign}${n}`, meaning_zh: String.fromCharCode(0x4e00 + n).repeat(600) })),
+  )
+  const book = await base.call(people.admin!, 'create_member_personal_wordbook', {
+    p_request: { p_request_id: 'a', p_title: 'A', p_items: versions[0] },
+  })
+  await measure('publish_personal_wordbook_revision', {
+    p_request: { p_request_id: 'b', p_title: 'B', p_items: versions[1], p_wordbook_id: book.wordbook_id },
+    p_complete_import: false,
+    p_expected_revision_id: book.revision_id,
+  })
   const signs = Array.from({ length: 1_000_000 }, (_, i) => String.fromCharCode(0x4e00 + ((i * 7919) % 20_000))).join('')
   await measure('preview_user_vocabulary_matches', { p_items: JSON.stringify([{ input_text: 'apples', meaning_zh: signs }]) })
   expect(slow).toEqual([])
