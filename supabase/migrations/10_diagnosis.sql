@@ -76,6 +76,12 @@ begin
     group by word_id, direction, chosen
   ), ranked as (
     select *, row_number() over (partition by word_id, direction order by score desc, chosen) as place from mixed
+  ), shown as (
+    select ranked.word_id, ranked.direction, ranked.chosen, max(created_at) as last_shown_at,
+      max(created_at) filter (where correct) as last_correct_at, count(*) filter (where correct and created_at > last_wrong_at) as correct_count
+    from ranked join answers using (word_id, direction)
+    where place <= 12 and (answers.chosen = ranked.chosen or ranked.chosen::text = any (presented))
+    group by ranked.word_id, ranked.direction, ranked.chosen
   ), candidates as (
     select ranked.word_id, ranked.direction, jsonb_agg(jsonb_build_object(
       'word_id', word.id, 'lemma', word.lemma, 'normalized_lemma', word.normalized_lemma, 'meaning_zh', entry.raw_meaning,
@@ -84,16 +90,11 @@ begin
       'cooldown_until', shown.last_shown_at + interval '15 minutes', 'updated_at', now()
     ) order by place) as list
     from ranked
+    join shown using (word_id, direction, chosen)
     join public.words word on word.id = chosen
     cross join lateral (
       select raw_meaning from public.wordbook_entries where wordbook_entries.word_id = word.id order by is_primary desc, source_order limit 1
     ) entry
-    cross join lateral (
-      select max(created_at) as last_shown_at, max(created_at) filter (where correct) as last_correct_at,
-        count(*) filter (where correct and created_at > last_wrong_at) as correct_count
-      from answers where answers.word_id = ranked.word_id and answers.direction = ranked.direction and (chosen = ranked.chosen or ranked.chosen::text = any (presented))
-    ) shown
-    where place <= 12
     group by ranked.word_id, ranked.direction
   )
   select jsonb_build_object('generated_at', now(), 'targets', coalesce(jsonb_agg(
