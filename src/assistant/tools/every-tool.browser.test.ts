@@ -113,7 +113,7 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
   await ask('service', '/rest/v1/study_daily', { body: day })
   const thisWeek = { newWords: 4, reviewed: 7 }
   await expectAll([
-    ['save_wordbook', { draftId }, { verified: true, wordbookId }],
+    ['save_wordbook', { draftId }, { wordbookId, summary: expect.stringContaining('学生那里还是原来的版本') }],
     [
       'get_teacher_dashboard',
       {},

@@ -255,6 +255,12 @@ export async function givenBooksOf(context: ToolContext, students: readonly Acco
   )
 }
 
+/** Do students have the book now? */
+export async function isGiven(context: ToolContext, wordbookId: string): Promise<boolean> {
+  const { wordbooks } = await run(context, getTeacherContentDashboard)
+  return wordbooks.some(({ id, assignments }) => id === wordbookId && assignments.some(({ status }) => status === 'active'))
+}
+
 /** The students who still have the book, with what was given to them. */
 async function openAssignments(context: ToolContext, { wordbookId, revisionId, studentIds }: Taken) {
   const students = await resolveStudents(context, studentIds)

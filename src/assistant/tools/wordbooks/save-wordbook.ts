@@ -12,7 +12,7 @@ import { getRichRevision, saveRichWordbook } from '../../../private_library/rich
 import { ready } from '../../../private_library/store.ts'
 import { stableId } from '../keys.ts'
 import { object, text } from '../schema.ts'
-import { refreshWordbooks } from '../teaching/assignments.ts'
+import { isGiven, refreshWordbooks } from '../teaching/assignments.ts'
 import { run, shortened, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { parseDocument } from './documents.ts'
 import { type Draft, type DraftItem, loadDraft, samplesOf, saveDraft } from './drafts.ts'
@@ -110,6 +110,9 @@ export async function save(context: ToolContext, draftId: string): Promise<ToolR
   await readBack(context, draft, wordbook_id, revision_id)
 
   const itemCount = draft.items.length
+  // A teacher who has added a word believes that the class has it.
+  const kept =
+    draft.audience === 'teacher' && (await isGiven(context, wordbook_id)) ? '。学生那里还是原来的版本，再布置一次才会换成这一版' : ''
   const ids = { wordbookId: wordbook_id, revisionId: revision_id }
   const receipt: ToolResult = {
     saved: true,
@@ -120,7 +123,7 @@ export async function save(context: ToolContext, draftId: string): Promise<ToolR
     itemCount,
     complete: Boolean(document),
     ...samplesOf(draft),
-    summary: `已保存《${title}》，共${itemCount}个词条`,
+    summary: `已保存《${title}》，共${itemCount}个词条${kept}`,
     links: [{ label: title, route: 'user-wordbook', params: ids }],
   }
   await saveDraft(context, { ...draft, saved: receipt })
