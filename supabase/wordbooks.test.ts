@@ -464,7 +464,7 @@ test('an entry is the same one in the next version as long as it keeps its Engli
   expect(new Set(ids).size).toBe(next.length)
   expect(cases.map(([before], i) => [before, ids.indexOf(known[i]!.user_entry_id)])).toEqual(
     cases.map(([before, , after, isSame]) => [before, isSame ? next.indexOf(after) : -1]),
-  )  // What was replaced comes back beside that which took its place.
+  ) // What was replaced comes back beside that which took its place.
   const both = [...next, 'lokk zyxwards = 朝那边看'].map(entry)
   await base.call(teacher, 'publish_teacher_wordbook_revision', request(48, both, { p_wordbook_id: book.wordbook_id }))
   const all = (await read(teacher, book)).items as unknown as Answer[]

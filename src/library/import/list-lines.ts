@@ -142,9 +142,9 @@ function turned(text: string): string {
   return entries.join('\t') || text
 }
 
-/** “go went gone 去”, “lie, lay, lain 躺”, “good better best 好的” */
+/** “go went gone 去”, “lie, lay, lain 躺”, “box - boxes 盒子” */
 const FORMS = new RegExp(
-  `^([A-Za-z]+)([\\s,，/—–-]{1,3})([A-Za-z]+(?:/[A-Za-z]+)?\\2[A-Za-z]+(?:/[A-Za-z]+)?)(?=[^A-Za-z]*(?:[a-z]{1,4}\\. ?)?[${HAN}])`,
+  `^([A-Za-z]+)([\\s,，/→—–-]{1,3})([A-Za-z]+(?:/[A-Za-z]+)?(?:\\2[A-Za-z]+(?:/[A-Za-z]+)?)?)(?![A-Za-z/.])(?=[^A-Za-z]*(?:[a-z]{1,4}\\. ?)?[${HAN}])`,
 )
 /** A word with its own forms in the next column: “catch a cold” has none. */
 const withForms = (entry: string) =>

@@ -9,7 +9,7 @@ import { CHINESE, HAN, MAX_MEANING } from './vocabulary-rows.ts'
 type Kind = 'e' | 'c' | 'l' | 'f' | 'n' | 't' | '-'
 
 /** Chinese words that begin with letters, and what is counted: 1990年代, 12个. */
-const LETTER_WORD = '(?:AA制|B超|IC卡|IP[地电]|K歌|SIM卡|T恤|U盘|X光|X射线|\\d+(?:世纪|年(?!级)|[月天个岁]|小时|分钟))'
+const LETTER_WORD = '(?:AA制|B超|IC卡|IP[地电]|K歌|SIM卡|T恤|U盘|X光|X射线|\\d+(?:世纪|年(?!级)|[月天个岁至到]|小时|分钟))'
 const FIRST_CHINESE = new RegExp(`(?<![A-Za-z\\d])${LETTER_WORD}|[${HAN}]`)
 /** Where a text becomes Chinese; -1 when it never does. */
 export const chineseAt = (text: string) => text.search(FIRST_CHINESE)
@@ -116,7 +116,7 @@ const PIECES: readonly (readonly [kind: Kind | typeof kindOfLetters, pattern: Re
   ['e', new RegExp(`(?<=\\+\\s*)(?:${GRAMMAR}|${DOTTED})|${DOTTED}(?=\\s*\\+)`, 'y')],
   ['l', new RegExp(`(?<=[^A-Za-z\\d.'])${LABEL}`, 'y')],
   // What a meaning like ……的数量 or ……之一 leaves open belongs to it.
-  ['c', new RegExp(`(?:(?<![….])(?:…+|\\.{3,})(?=的(?!确)|之))?(?:(?<![A-Za-z\\d])${LETTER_WORD}|[${HAN}])[${HAN}]*…*`, 'y')],
+  ['c', new RegExp(`“?(?:(?<![….])(?:…+|\\.{3,})(?=的(?!确)|之))?(?:(?<![A-Za-z\\d])${LETTER_WORD}|[${HAN}])[${HAN}]*…*`, 'y')],
   [kindOfLetters, new RegExp(`(?<![A-Za-z\\d.'-])[A-Za-z\\d]{1,20}(?=[${HAN}])`, 'y')],
   [
     'n',

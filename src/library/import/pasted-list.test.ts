@@ -62,6 +62,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['abandon\tv.\t放弃', ['abandon', 'v. 放弃']],
     ['| abandon | v. | 放弃 |', ['abandon', 'v. 放弃']],
     ['abandon / 放弃', ['abandon', '放弃']],
+    ['the Silk Road “一带一路”倡议', ['the Silk Road', '“一带一路”倡议']],
     ['abandon：v. 放弃', ['abandon', 'v. 放弃']],
     ['- **abandon** → 放弃', ['abandon', '放弃']],
     ['ａｐｐｌｅ　苹果', ['apple', '苹果']],
@@ -167,11 +168,12 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['watch TV', '看电视'],
     ],
     [
-      'mp3 MP3播放器\nthe 1990s 1990年代\nthe 1980s 20世纪80年代\ndozen 12个\nApollo 11阿波罗11号',
+      'mp3 MP3播放器\nthe 1990s 1990年代\nthe 1980s 20世纪80年代\ndozen 12个\nteenager 13至19岁的人\nApollo 11阿波罗11号',
       ['mp3', 'MP3播放器'],
       ['the 1990s', '1990年代'],
       ['the 1980s', '20世纪80年代'],
       ['dozen', '12个'],
+      ['teenager', '13至19岁的人'],
       ['Apollo 11', '阿波罗11号'],
     ],
     ['1 apple 苹果\n2 ？？？\n3 pear 梨', ['apple', '苹果'], ['pear', '梨']],
@@ -293,6 +295,14 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ],
     // Irregular verbs, but no other three words
     ['go went gone 去\ncut cut cut 切\nsee saw seen 看见', ['go', 'went gone 去'], ['cut', 'cut cut 切'], ['see', 'saw seen 看见']],
+    [
+      'box boxes 盒子\nfoot-feet 脚\ntomato → tomatoes 西红柿\nbest,best,adj. 最好的\nbed /bed/ 床',
+      ['box', 'boxes 盒子'],
+      ['foot', 'feet 脚'],
+      ['tomato', 'tomatoes 西红柿'],
+      ['best', 'best,adj. 最好的'],
+      ['bed', '床'],
+    ],
     ['by the way 顺便说一下\nside by side 并肩', ['by the way', '顺便说一下'], ['side by side', '并肩']],
     [
       'catch,抓住\ncatch a cold,感冒\ntake the train,坐火车\nlie, lay, lain 躺',
