@@ -68,6 +68,7 @@ const accountDefaults = () => ({
     contentType: 'word' as ContentKind,
     selectedBookCode: 'ielts',
     selectedPhraseBookCode: 'phrase_cet4_core',
+    phraseBookOpenedAt: 0,
     sequenceMode: 'smart',
     wordbookSection: 'official' as 'official' | 'personal' | 'assigned',
     selectedUserWordbookId: null as string | null,

@@ -266,6 +266,7 @@ function choose(kind: ContentKind, code: string) {
   state.ui.bookCatalogContentType = kind
   // A phrase book is chosen for this device alone.
   if (kind === 'word') changeSettings({ selectedBookCode: code, wordbookInStudy: '' })
+  else state.library.phraseBookOpenedAt = Date.now()
   change(state.quick, { search: '', page: 0, ...(!isShown(chosenKey()) && { filter: 'all' }) })
   dropStudySession()
   saveState()

@@ -17,7 +17,7 @@ import { leaveUserWordbookCatalog, renderUserWordbookDetail, userWordbookCommand
 import { prepareStudying } from './study-ahead.ts'
 
 export { hydrateActiveUserWordbook, restoreActiveUserWordbookLibrary } from './own/active-wordbook.ts'
-export { followOpenedWordbook, openGivenWordbook } from './own/opened-wordbook.ts'
+export { followOpenedWordbook, leavePhraseBook, openGivenWordbook } from './own/opened-wordbook.ts'
 
 export const pages = {
   books: {

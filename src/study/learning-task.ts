@@ -99,10 +99,15 @@ export async function refreshTaskContext(found: FoundTask, catalogue?: Promise<u
 
 /** What a teacher has given becomes the book in study, where the present one gives way. */
 async function takeUpGiven(task: LearningTask | null) {
-  // A word book that was opened elsewhere is on its way, or a phrase book is studied beside it.
-  if (normalizedProfileRole() !== 'student' || (!hasActiveUserWordbookStudy() && state.settings.wordbookInStudy)) return
+  if (normalizedProfileRole() !== 'student') return
   const leads = (givenAt: number) => givesWay(bookInStudy(), givenAt, currentStudyDay())
+  const isOpenedBeside = () => !hasActiveUserWordbookStudy() && state.settings.wordbookInStudy !== ''
   try {
+    // The day after, the word book beside which a phrase book was chosen comes back first, as other devices have it.
+    if (isOpenedBeside() && state.library.contentType === 'phrase' && leads(0))
+      await (await openRoom('library')).leavePhraseBook(task !== null)
+    // It is on its way, or the phrase book stays.
+    if (isOpenedBeside()) return
     if (!task) await openGiven(leads)
     else if (leads(Date.parse(task.created_at))) await beginWithTask()
   } catch (error) {
@@ -112,7 +117,9 @@ async function takeUpGiven(task: LearningTask | null) {
 
 function bookInStudy(): BookInStudy {
   const { selectedBookCode = 0, wordbookInStudy = 0 } = state.settings.changedAt
-  if (!hasActiveUserWordbookStudy()) return { openedAt: selectedBookCode, isWanted: false, isBegun: false }
+  const { contentType, phraseBookOpenedAt } = state.library
+  const openedAt = contentType === 'phrase' ? phraseBookOpenedAt : selectedBookCode
+  if (!hasActiveUserWordbookStudy()) return { openedAt, isWanted: false, isBegun: false }
   const isOver = state.library.activeUserAssignment && !activeUserWordbookAssignment()
   const isWanted = !isOver && !currentBookCompletionMetrics().complete
   return { openedAt: wordbookInStudy, isWanted, isBegun: newToday().length > 0 }

@@ -335,6 +335,11 @@ test('every device goes on with the book that was opened last, and a student who
   expect(currentBookCode(), 'an official book that is chosen beside the task').toBe('cet4')
   tomorrow.mockReturnValue(Date.now() + 86_400_000)
   expect(await turnTo(phone)).toBe('第三课')
+  await selectStudyBook('phrase', 'phrase_cet4_core')
+  await turnTo(phone)
+  expect(currentBookCode(), 'a phrase book that is chosen beside it').toBe('phrase_cet4_core')
+  tomorrow.mockReturnValue(Date.now() + 86_400_000)
+  expect(await turnTo(phone), 'the next task: the last one is finished').toBe('第二课')
   tomorrow.mockRestore()
 })
 

@@ -104,6 +104,7 @@ export function stateFrom(saved: Loose): State {
       ...library,
       contentType: library.contentType === 'phrase' ? 'phrase' : 'word',
       selectedBookCode: chosenBook(settings, libraryCode),
+      phraseBookOpenedAt: Number(library.phraseBookOpenedAt) || 0,
       sequenceMode: 'smart',
       wordbookSection: oneOf(['official', 'personal', 'assigned'], library.wordbookSection) ?? 'official',
       selectedUserWordbookId: textOrNull(library.selectedUserWordbookId),

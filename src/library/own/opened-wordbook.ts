@@ -97,14 +97,19 @@ export async function followOpenedWordbook(): Promise<void> {
   saveState()
 }
 
+const givenNow = async () => (await getUserWordbooks('assigned')).filter(({ assignment }) => wordbookAssignmentState(assignment).taskActive)
+
+/** Who studies phrases on this device goes back to the word book that was opened last, if a teacher asks for anything. */
+export async function leavePhraseBook(hasTask: boolean): Promise<void> {
+  if (hasTask || (await givenNow()).length > 0) await followOpenedWordbook()
+}
+
 /** Opens what the teacher wants done first, of all that was given at a time that leads before the book in study. */
 export async function openGivenWordbook(leads: (givenAt: number) => boolean): Promise<void> {
   const key = state.settings.wordbookInStudy
-  const asked = (await getUserWordbooks('assigned')).flatMap(book => {
-    const { assignment } = book
-    const givenAt = timestampOf(assignment?.created_at)
-    const isNext = wordbookAssignmentState(assignment).taskActive && wordbookKey(book) !== key && leads(givenAt)
-    return isNext ? { book, givenAt, last: assignment?.due_date ?? '9999' } : []
+  const asked = (await givenNow()).flatMap(book => {
+    const givenAt = timestampOf(book.assignment?.created_at)
+    return wordbookKey(book) !== key && leads(givenAt) ? { book, givenAt, last: book.assignment?.due_date ?? '9999' } : []
   })
   const [first] = asked.sort((a, b) => a.last.localeCompare(b.last) || a.givenAt - b.givenAt)
   if (first) await activateUserWordbookStudy(first.book, () => state.settings.wordbookInStudy === key && !isBookInHand())
