@@ -4,6 +4,7 @@ import { navigateTo } from '../../../core/page/navigate.ts'
 import { openRoom } from '../../../core/rooms.ts'
 import { normalizedProfileRole, type Route, roleCanOpenRoute, routes, row } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
+import { bookProgressMetrics } from '../../../learning/counts.ts'
 import { currentBook, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus } from '../../../learning/current-book.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
 import { leftToday, plannedTarget, todayTaskMetrics } from '../../../study/plan/today.ts'
@@ -18,12 +19,17 @@ import { getPreferences } from './memory.ts'
 
 /** Where the user is, and where they want to be. */
 
-/** Today's task, in the figures of the home page. While the word book is on its way, nobody knows them. */
-function todaysTask() {
+/** The word book and today's task, in the figures of the home page. While the book is on its way, nobody knows them. */
+function figures() {
   if (libraryStatus !== 'ready') return null
+  const { total, learned, mastered } = bookProgressMetrics()
   const task = todayTaskMetrics()
   const { target, newCount, reviewTarget, reviewCompletedCount } = task
-  return { new: { total: target, done: newCount }, reviews: { total: reviewTarget, done: reviewCompletedCount }, left: leftToday(task) }
+  const reviews = { total: reviewTarget, done: reviewCompletedCount }
+  return {
+    wholeBook: { total, learned, mastered },
+    todaysTask: { new: { total: target, done: newCount }, reviews, left: leftToday(task) },
+  }
 }
 
 /** Where the user is, and with what. */
@@ -31,7 +37,7 @@ export const getContext = tool({
   name: 'get_context',
   title: '读取当前状态',
   reads: true,
-  description: '读取当前账号、页面、设置、偏好、当前词书、今天的任务（新学、复习的总数和已完成数）和正在背的词（“这个词”）。',
+  description: '读取当前账号、页面、设置、偏好、当前词书和整本的进度、今天的任务（新学、复习的总数和已完成数）和正在背的词（“这个词”）。',
   inputSchema: object({}),
   async work() {
     const { cloudProfile, library, route } = state
@@ -52,7 +58,7 @@ export const getContext = tool({
       },
       ...(item && { studying: { word: item.word, meaning: item.meaning } }),
       dailyNew: plannedTarget(),
-      todaysTask: todaysTask(),
+      ...figures(),
       studyDay: currentStudyDay(),
       ...(memories.length > 0 && { memories }),
       appFeatures: appFeatures(),

@@ -122,7 +122,8 @@ async function masterSubject(args: MasterArguments, context: ToolContext): Promi
 export const batchMasterWords = tool({
   name: 'batch_master_words',
   title: '批量标记已掌握',
-  description: '将一批单词批量标记为已掌握（斩词）。必须先confirmed:false列出候选名单请用户确认，用户确认后再confirmed:true真正执行。',
+  description:
+    '将一批待复习的单词批量标记为已掌握（斩词）；其他词由本人在学习卡片上点“掌握”，或打开快速筛词。必须先confirmed:false列出候选名单请用户确认，用户确认后再confirmed:true真正执行。',
   inputSchema: masterSchema,
   accountData: true,
   confirmation: { subject: masterSubject, otherwise: '标记为已掌握' },
