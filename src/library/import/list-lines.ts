@@ -142,14 +142,16 @@ function turned(text: string): string {
   return entries.join('\t') || text
 }
 
-/** “go went gone 去”, “lie, lay, lain 躺”, “box - boxes 盒子” */
+/** “go went gone 去”, “lie, lay, lain 躺”, “box - boxes 盒子”, “go (went/gone) 去” */
 const FORMS = new RegExp(
-  `^([A-Za-z]+)([\\s,，/→—–-]{1,3})([A-Za-z]+(?:/[A-Za-z]+)?(?:\\2[A-Za-z]+(?:/[A-Za-z]+)?)?)(?![A-Za-z/.])(?=[^A-Za-z]*(?:[a-z]{1,4}\\. ?)?[${HAN}])`,
+  `^([A-Za-z]+)([\\s,，/→—–-]{1,3}|\\s?[(（])([A-Za-z]+(?:/[A-Za-z]+)?(?:\\2[A-Za-z]+(?:/[A-Za-z]+)?)?)(?![A-Za-z/.])(?=[^A-Za-z]*(?:[a-z]{1,4}\\. ?)?[${HAN}])`,
 )
 /** A word with its own forms in the next column: “catch a cold” has none. */
 const withForms = (entry: string) =>
-  entry.replace(FORMS, (written, word: string, _, forms: string) =>
-    forms.match(/[A-Za-z]+/g)!.every(form => exampleLookupVariants(form).includes(word.toLowerCase())) ? `${word}\t${forms}` : written,
+  entry.replace(FORMS, (written, word: string, sign: string, forms: string) =>
+    forms.match(/[A-Za-z]+/g)!.every(form => exampleLookupVariants(form).includes(word.toLowerCase()))
+      ? `${word}\t${/[(（]/.exec(sign) ?? ''}${forms}`
+      : written,
   )
 
 /** Entries with the English first, then what belongs to its meaning. */

@@ -296,12 +296,14 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     // Irregular verbs, but no other three words
     ['go went gone 去\ncut cut cut 切\nsee saw seen 看见', ['go', 'went gone 去'], ['cut', 'cut cut 切'], ['see', 'saw seen 看见']],
     [
-      'box boxes 盒子\nfoot-feet 脚\ntomato → tomatoes 西红柿\nbest,best,adj. 最好的\nbed /bed/ 床',
+      'box boxes 盒子\nfoot-feet 脚\ntomato → tomatoes 西红柿\nbest,best,adj. 最好的\nbed /bed/ 床\nsee (saw/seen) 看见\nwolf（wolves）n. 狼',
       ['box', 'boxes 盒子'],
       ['foot', 'feet 脚'],
       ['tomato', 'tomatoes 西红柿'],
       ['best', 'best,adj. 最好的'],
       ['bed', '床'],
+      ['see', '(saw/seen) 看见'],
+      ['wolf', '（wolves）n. 狼'],
     ],
     ['by the way 顺便说一下\nside by side 并肩', ['by the way', '顺便说一下'], ['side by side', '并肩']],
     [
