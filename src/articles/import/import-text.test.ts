@@ -503,6 +503,21 @@ test('a title or a closing remark on one side only moves no translation', () => 
     expect(parseImport(lines('Catching a Yawn', ...english), lines(...chinese, remark)).paragraphPairs).toEqual(pairs)
     expect(parseImport(lines(...english, ...chinese, remark)).paragraphPairs).toEqual(pairs)
   }
+  // Nor do one of each, which make both sides equally long.
+  const said = [
+    { en: 'Did you sleep well last night?', zh: '你昨晚睡得好吗？' },
+    { en: 'Not at all. The dog next door barked until four.', zh: '一点也不好。隔壁的狗一直叫到四点。' },
+    { en: 'You could have called me.', zh: '你可以打电话给我啊。' },
+    { en: 'At four in the morning?', zh: '凌晨四点？' },
+    { en: 'I was awake. I heard it too.', zh: '我醒着呢。我也听见了。' },
+    { en: 'Then why did you ask?', zh: '那你还问什么？' },
+  ]
+  const [speech, speechZh] = [said.map(({ en }) => en), said.map(({ zh }) => zh)]
+  expect(parseImport(lines('Neighbours', ...speech), lines(...speechZh, '（王小明 译）')).paragraphPairs).toEqual(said)
+  // What stands beside a title translates it, not a line that is as long.
+  const title = { en: 'Why We Yawn', zh: '我们为什么会打哈欠' }
+  const post = [title.en, title.zh, '文 / 小鹿', '编辑 | 英语角', ...pairs.flatMap(({ en, zh }) => [en, zh])]
+  expect(parseImport(lines(...post)).paragraphPairs[0].zh).toContain(title.zh)
   // Nor does what a teacher says of each paragraph.
   const taught = pairs.flatMap(({ en, zh }) => [
     `原文：${en}`,

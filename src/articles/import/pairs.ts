@@ -84,6 +84,12 @@ const KNOWN = 10
  */
 function bestMatches(en: readonly Paragraph[], zh: readonly Paragraph[], known: Known, isEnglishFirst: boolean): Match[] {
   const [runs, runsZh] = [runsOf(en), runsOf(zh)]
+  const places = new Set(zh.map(({ at }) => at))
+  const isAlternating = en.filter(({ at }) => places.has(at + (isEnglishFirst ? 1 : -1))).length * 2 >= en.length
+  // In an alternating text, what stands beside a title translates it, and not a line that is as long.
+  const beside = isAlternating ? 1 : 0.5
+  // Before and behind a whole text, people greet and thank; in an alternating one, the last lines still belong to the last paragraph.
+  const around = isAlternating ? -0.4 : 0
   const isKnown = (i: number, j: number): boolean => known.get(en[i].text)?.has(zh[j].text) ?? false
   const fitOf = (i: number, j: number, down: number, across: number) => {
     if (across === 1 && isKnown(i - 1, j - 1) && en.slice(i - down, i).every((_, at) => isKnown(i - down + at, j - 1))) return KNOWN * down
@@ -91,15 +97,12 @@ function bestMatches(en: readonly Paragraph[], zh: readonly Paragraph[], known: 
     const runZh = runsZh[across][j - 1]
     if (!run || !runZh || run.first < runZh.first !== isEnglishFirst) return Number.NEGATIVE_INFINITY
     const isBeside = runZh.first - run.last === 1 || run.first - runZh.last === 1
-    const fit = closeness(run.size, runZh.size) * (isBeside ? 1.5 : 1)
+    const fit = closeness(run.size, runZh.size) + (isBeside ? beside : 0)
     const isEven = run.ends === runZh.ends
     // Nor does a title belong to the sentence behind it.
     const isCut = down === across ? 0 : run.begins === runZh.begins ? 0.2 : 0.6
     return fit + (isEven ? (isBeside && runZh.isWhole ? 0.3 : 0) : -0.4) - isCut
   }
-  // Before and behind a whole text, people greet and thank; in an alternating one, the last lines still belong to the last paragraph.
-  const places = new Set(zh.map(({ at }) => at))
-  const around = en.filter(({ at }) => places.has(at + 1)).length * 2 < en.length ? 0 : -0.4
   const width = zh.length + 1
   const sums = new Float64Array((en.length + 1) * width).fill(Number.NEGATIVE_INFINITY, 1)
   const steps = new Uint8Array(sums.length)
@@ -129,8 +132,9 @@ function bestMatches(en: readonly Paragraph[], zh: readonly Paragraph[], known: 
 /** The time for a book would grow with its square. */
 const AT_ONCE = 200
 
-export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph[], known: Known = new Map()): Match[] {
-  const fitOf = (matches: Match[]) => matches.reduce((sum, { fit }) => sum + fit, 0)
+const fitOf = (matches: readonly Match[]) => matches.reduce((sum, { fit }) => sum + fit, 0)
+
+function matchInParts(en: readonly Paragraph[], zh: readonly Paragraph[], known: Known): Match[] {
   const found: Match[] = []
   for (let [i, j] = [0, 0]; i < en.length && j < zh.length; ) {
     const [matches] = [true, false]
@@ -147,17 +151,23 @@ export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph
   return found
 }
 
-const linesOf = (text: string) => text.split('\n').flatMap(line => line.trim() || [])
-
-/** As many on both sides go together one by one, unless each side has a title or a note that the other one lacks. */
-function areOneByOne(en: readonly Paragraph[], zh: readonly Paragraph[]): boolean {
-  if (en.length !== zh.length) return false
-  const fit = en.reduce((sum, one, i) => sum + closeness(weightOf([one]), weightOf([zh[i]])), 0)
-  if (fit >= 0.7 * en.length) return true
-  const matches = matchParagraphs(en, zh)
-  const isInOrder = matches.every(match => match.en.length === match.zh.length && en.indexOf(match.en[0]) === zh.indexOf(match.zh[0]))
-  return isInOrder || fit >= 0.7 * matches.reduce((sum, match) => sum + match.fit, 0)
+/**
+ * As many on both sides go together one by one, unless each side has a title or a note that the other one lacks: then another way fits clearly
+ * better. Of words, phrases and verses, the length says less.
+ */
+function oneByOne(en: readonly Paragraph[], zh: readonly Paragraph[], best: readonly Match[]): Match[] | null {
+  if (en.length !== zh.length) return null
+  const matches = en.map((one, i) => ({ en: [one], zh: [zh[i]], fit: closeness(weightOf([one]), weightOf([zh[i]])) }))
+  const areSentences = en.filter(endsSentence).length * 2 > en.length
+  return fitOf(matches) >= (areSentences ? 0.95 : 0.7) * fitOf(best) ? matches : null
 }
+
+export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph[], known: Known = new Map()): Match[] {
+  const best = matchInParts(en, zh, known)
+  return (known.size === 0 && oneByOne(en, zh, best)) || best
+}
+
+const linesOf = (text: string) => text.split('\n').flatMap(line => line.trim() || [])
 
 /** The paragraphs of a text with those of its translation. Those that are known as pairs stay together as long as nobody changes them. */
 export function pairParagraphs(content: string, translation: string, known: readonly SentencePair[] = []): SentencePair[] {
@@ -167,7 +177,10 @@ export function pairParagraphs(content: string, translation: string, known: read
   const all = numbered([...originals, '', ...translations])
   const [rows, rowsZh] = [all.slice(0, originals.length), all.slice(originals.length + 1)]
   const isInOrder = rows.length === rowsZh.length && originals.every((en, i) => kept.get(en)?.has(translations[i]) ?? true)
-  if (isInOrder && (kept.size > 0 || areOneByOne(rows, rowsZh))) return rows.map(({ text }, i) => ({ en: text, zh: rowsZh[i].text }))
+  const areInOrder = (matches: readonly Match[]) =>
+    matches.every(({ en, zh }) => en.length === zh.length && rows.indexOf(en[0]) === rowsZh.indexOf(zh[0]))
+  if (isInOrder && (kept.size > 0 || areInOrder(matchParagraphs(rows, rowsZh))))
+    return rows.map(({ text }, i) => ({ en: text, zh: rowsZh[i].text }))
   const language = detectLanguage(translation)
   const en = rows.filter(other => other.language !== language && other.language !== 'und')
   const zh = rowsZh.filter(({ text }) => detectLanguage(text) === language)
