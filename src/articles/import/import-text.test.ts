@@ -369,7 +369,20 @@ test('lines that end at the edge of a page make one paragraph', () => {
     'net: something that is used for catching fish',
   )
   const notes = lines('Things to do on Saturday', 'buy a present for Anna', 'ask Tom about the train', 'Don’t forget the tickets!')
-  for (const text of [poem, poem.toLowerCase(), glossary, notes]) expect(parseImport(text).content).toBe(text)
+  const sentences = lines(
+    'The Lamp',
+    '',
+    'I lit a lamp for nobody',
+    'and set it on the sill;',
+    'the moths came in like visitors',
+    'who had an hour to kill.',
+    '',
+    'They did not ask me for my name,',
+    'they did not want my tea.',
+    'They only turned around the flame',
+    'and had no need of me.',
+  )
+  for (const text of [poem, poem.toLowerCase(), sentences, glossary, notes]) expect(parseImport(text).content).toBe(text)
 
   const sentence = [
     'As is vividly shown in the picture, a teacher and a 21-',

@@ -77,18 +77,20 @@ const breaksOff = (line: Placed, next: Line) =>
     (/[\u3400-\u9fff，、]$/.test(line.text) && /^[\u3400-\u9fff]/.test(next.text) && roomIn(line, next) < CLEARLY))
 
 /**
- * Whether lines end at the edge of a page: a good part of the text breaks off there, and less stops before. Where no sentence ends, it is a
- * poem or a list.
+ * Whether lines end at the edge of a page: a good part of the text breaks off there, and hardly any of it before, as in a poem. Where no
+ * sentence ends, it is a poem or a list, too.
  */
 function areWrapped(lines: readonly Placed[]): boolean {
   let [broken, stopped, all] = [0, 0, 0]
   for (const [i, line] of lines.entries()) {
     const next = lines[i + 1]
     all += line.width
-    if (next && breaksOff(line, next)) broken += line.width
-    else if (next && !endsSentence(line.text) && roomIn(line, next) > CLEARLY) stopped += line.width
+    // The entries of a list stop anywhere.
+    if (!next || endsSentence(line.text) || OPENING.test(next.text)) continue
+    if (roomIn(line, next) > CLEARLY) stopped += line.width
+    else if (breaksOff(line, next)) broken += line.width
   }
-  return broken > Math.max(stopped, all / 10) && lines.some(({ text }) => /[a-z][.!?]["'”’)]*(?:\s|$)|[。！？]/.test(text))
+  return broken > Math.max(3 * stopped, all / 10) && lines.some(({ text }) => /[a-z][.!?]["'”’)]*(?:\s|$)|[。！？]/.test(text))
 }
 
 /** Whether a sentence goes on from the columns of one page to those of the next. */
