@@ -408,6 +408,21 @@ test('an English text keeps what stands in it in Chinese', () => {
   for (const text of [paper, [passage[0], paper[3]], ['harbour 港口', 'net 网', 'mend v. 修补']])
     expect(parseImport(lines(...text))).toMatchObject({ content: lines(...text), translation: '', paragraphPairs: [] })
   expect(detectLanguage(lines(...paper))).toBe('en')
+
+  // What a reader has noted below each sentence doesn't translate it.
+  const noted = [
+    'The old man would sit by the window all afternoon.',
+    '这里的 would 表示过去的习惯，写作时可以借鉴。',
+    'Nobody had ever asked him what he was waiting for.',
+    '想一想：他为什么这么做？',
+    'Then, one morning, the chair was empty.',
+    '长难句，主干是主谓宾结构，后面跟了一个定语从句，用来修饰前面的名词。',
+    'The children noticed it first.',
+    '注意 first 的用法。',
+    'They stood at the fence and looked up, and for once nobody wanted to play.',
+    '写作时可以借鉴这个表达。',
+  ]
+  expect(parseImport(lines(...noted))).toMatchObject({ content: lines(...noted), translation: '' })
 })
 
 test('a text that was taken apart and then corrected can be taken in again', () => {

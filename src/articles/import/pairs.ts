@@ -32,6 +32,8 @@ export const sizeOf = (paragraphs: readonly Paragraph[]) => paragraphs.reduce((s
 /** About 1 for texts that say as much as each other. Of short ones, the size says less. */
 const closeness = (one: number, other: number) => 1 - 1.4 * Math.abs(one - other)
 const weightOf = (paragraphs: readonly Paragraph[]) => Math.log(sizeOf(paragraphs) + 12)
+/** That of a translation with its text, wherever they stand. */
+export const likeness = ({ en, zh }: Match) => closeness(weightOf(en), weightOf(zh))
 export const textOf = (paragraphs: readonly Paragraph[]) => paragraphs.map(({ text }) => text).join('')
 
 export const pairsOf = ({ en, zh }: Match): SentencePair[] => en.map(({ text }) => ({ en: text, zh: textOf(zh) }))
