@@ -102,7 +102,7 @@ export function giveAgain(
     eventId: event.event_id,
     userId: event.user_id,
   })
-  // Learned further on another device, which asked the same: the answer counts, but doesn't decide when the item comes again.
+  // Learned further on another device, which asked the same: the answer counts, for its day as well, but doesn't decide when the item comes again.
   const asked = event.mode === 'review' && !prior?.relearningStep && (prior?.nextDue ?? 0) >= nextNaturalDay(now)
   const settled = prior && day0Passed(prior) && (last > at || (event.first_attempt_correct && asked))
   const counts = Object.fromEntries(COUNTS.map(name => [name, progress[name]]))
@@ -111,7 +111,7 @@ export function giveAgain(
   // Made now: two devices never make the same state.
   const clock = stateClockAfter(Math.max(localProgressStateClock(prior), localProgressStateClock(earlier)))
   const entry: ProgressEntry = {
-    ...(settled ? { ...prior, ...counts } : progress),
+    ...(settled ? { ...prior, ...counts, lastAttemptAt: now } : progress),
     // Not by an answer to an item that the device knew as begun: its clock was put back then.
     firstStudied: at < (earlier.firstStudied ?? 0) ? progress.firstStudied : Math.min(progress.firstStudied ?? at, at),
     clientStateUpdatedAt: clock,

@@ -743,6 +743,8 @@ describe('after the backend has rewritten the history', () => {
       return (state.progress['id:w'].nextDue! - noon) / 36e5
     }
     expect([dueAfter(8), dueAfter(30)]).toEqual([7 * 24, 30])
+    // It was reviewed today all the same.
+    expect(workOn(currentStudyDay(noon))(state.progress['id:w'])).toBe('reviewed')
   })
 
   it('counts a word for the day on which it was begun, though another device has begun it since', () => {
