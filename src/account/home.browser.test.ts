@@ -209,3 +209,12 @@ it('keeps what lies outside the review-history window in the backlog', async () 
   render()
   expect(content().textContent).toContain('已选择不限制，全部到期词都已纳入主复习')
 })
+
+it('leads to another book once this one has no new words', async () => {
+  await open({ words: 4, dailyNew: 4 })
+  const leads = () => home() && content().querySelector('.home-side .list [data-route="books"]') !== null
+  expect(leads()).toBe(false)
+  await study('new', [], 60)
+  expect(home().today[0]).toBe('整本初学4/4')
+  expect(leads()).toBe(true)
+})

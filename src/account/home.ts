@@ -189,13 +189,19 @@ const bookMarkup = ({ book, bookTitle, badge }: Figures): Markup =>
       <i class="bar thin" style="--value:${book.percent}%"></i>
     </button>`
 
-/** Weak words, and the backlog when there is one. */
-function entriesMarkup({ weakCount, backlogCount }: Figures): Markup {
+/** Weak words, and the backlog when there is one; first, beside a finished book, the way to another one. */
+function entriesMarkup({ weakCount, backlogCount, task }: Figures): Markup {
   const entry = (opens: Markup, title: string, note: string, count: number) =>
     html`<button class="row" type="button" ${opens}>
       <span class="label">${title}<small>${note}</small></span><span class="value">${count} 词</span>${icon('next', 'small')}
     </button>`
   return html`<div class="list">
+    ${
+      task.bookComplete &&
+      html`<button class="row" type="button" data-route="books">
+        <span class="label">选择其他词书<small>这本没有新词了，换一本接着学</small></span>${icon('next', 'small')}
+      </button>`
+    }
     ${entry(html`data-route="weak-words"`, '重点加强', '按近期错误、掌握状态和复习进度自动更新', weakCount)}
     ${
       backlogCount > 0 &&
