@@ -32,6 +32,7 @@ test('of an essay and its correction nobody knows which is meant, unless one of 
   const short = 'My hobby is reading.……I hope to write a book.'
   expect(() => wholeText(short, chat)).toThrow('不止一个版本')
   expect(wholeText(short, chat, { present: essay })).toBe(essay)
+  expect(wholeText('My hobby is reading.\nI was very moving……I hope to……a book.', chat)).toBe(essay)
   expect(() => wholeText('My hobby is……write a book.', chat.slice(1))).toThrow('正文不完整')
 })
 

@@ -53,7 +53,7 @@ const incomplete = (advice: string) => new AppError(`正文不完整：${advice}
 /**
  * A text of which the model has left something out that stands in what it changes (`present`), or else in the chat: to write all of it once more
  * costs a lot, and many leave out the middle by themselves. Where the place isn't clear, the model has to write more, and where the chat has
- * several versions, such as an essay and its correction, all: nobody else knows which is meant.
+ * several versions, such as an essay and its correction, what differs in them: nobody else knows which is meant.
  * What is stored is plain: words that the chat shows in bold would stand there between asterisks.
  */
 export function wholeText(written: string, chat: readonly string[], { present = '', isList = false } = {}): string {
@@ -73,7 +73,7 @@ export function wholeText(written: string, chat: readonly string[], { present = 
     // A line of dots stands in the chat as well where the model has shown the text in short.
     const isOwn = !(isLine && missing) && sources.some(source => hasDots(before, gap, behind, source))
     if (isOwn || (!missing && places.some(place => place.missing !== undefined))) return before + gap + behind
-    if (versions.size > 1) throw incomplete('对话里有不止一个版本，请给出要用的那一份的全文')
+    if (versions.size > 1) throw incomplete('对话里有不止一个版本，它们不同的地方要写全，只有相同的部分可以省略')
     if (missing) return before.trimEnd() + missing + behind.trimStart()
     // Where one side is new, dots within a line can be so as well, unless most of the text is gone.
     const least = (source: Source) => (isLine || text.length < source.text.length / 2 ? 1 : 2)

@@ -360,6 +360,7 @@ export const getTeacherDashboard = tool({
       papers: page(dashboard.papers, paper => ({
         id: paper.id,
         title: paper.title,
+        createdAt: paper.created_at,
         status: paper.status,
         items: paper.item_count,
         given: paper.assignments.length,
