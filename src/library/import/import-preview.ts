@@ -7,7 +7,7 @@ import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engin
 import { isLemma, renameCompleteEntry } from '../own/corrected-entry.ts'
 import { changeCompleteField, changeCompleteList, completePreviewEditorMarkup } from '../own/entry-editor.ts'
 import { wordbookDraft } from './import-draft.ts'
-import { checkLink, type ImportEntry, isDoubtful, isUnknown, linkOf, takeCompleteEntry } from './import-entry.ts'
+import { checkLink, type ImportEntry, isDoubtful, isMisspelt, linkOf, takeCompleteEntry } from './import-entry.ts'
 import { drawRows, footMarkup, openImportSheet, placeOf } from './import-sheet.ts'
 import { linkCorrected } from './official-matches.ts'
 import { meaningInOneLine } from './pasted-list.ts'
@@ -95,7 +95,7 @@ export function pointAtEntry(form: HTMLFormElement, at: number) {
 }
 
 /** What is to be checked, and of which entries. */
-const DOUBTS = { 释义: isDoubtful, 拼写: isUnknown }
+const DOUBTS = { 释义: isDoubtful, 拼写: isMisspelt }
 
 function showCount(form: Element) {
   const matched = items().filter(linkOf).length
@@ -155,7 +155,7 @@ function resultMarkup(entry: ImportEntry): Markup {
   const target = link ? link.displayText || '官方词条' : '未匹配'
   return html`官方目标：<b>${target}</b>；用户释义：<b>${entry.meaningZh || '暂无释义'}</b>
     ${isDoubtful(entry) && html`<em>与官方释义“${meaningInOneLine(link!.meaningZh)}”不同，请核对</em>`}
-    ${isUnknown(entry) && html`<em>词库中没有这个单词，请核对拼写</em>`}`
+    ${isMisspelt(entry) && html`<em>词库中没有“${entry.strange}”，请核对拼写</em>`}`
 }
 
 // Corrections. The draft has them at once.
