@@ -365,6 +365,12 @@ test('a deleted book takes what was learned from it alone, and stands in no othe
   expect(await left('select user_entry_id as value from user_unmatched_word_progress')).toEqual([entries[1]!.user_entry_id])
   expect(await left('select user_id as value from learning_history_resets')).toEqual([student])
   expect(texts(await read(student, kept))).toEqual(['both', 'colour'])
+
+  // One that grew word by word.
+  await base.db.query('insert into user_wordbook_revisions (wordbook_id, version_no) select $1, n from generate_series(2, 3000) n', [
+    kept.wordbook_id,
+  ])
+  expect((await remove(student, kept)).revision_ids).toHaveLength(3000)
 })
 
 test('what a teacher writes of a word elsewhere never reaches those who learn it, nor who reads their records', async () => {

@@ -138,7 +138,8 @@ create index user_wordbook_receipts_revision on public.user_wordbook_receipts (r
 create table public.deleted_user_wordbooks (
   wordbook_id uuid primary key,
   owner_id uuid not null references public.profiles (id) on delete cascade,
-  revision_ids uuid[] not null
+  -- A book that grows word by word has many.
+  revision_ids uuid[] not null check (pg_column_size(revision_ids) <= 300000)
 );
 create index deleted_user_wordbooks_owner on public.deleted_user_wordbooks (owner_id);
 
