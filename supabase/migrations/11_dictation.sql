@@ -311,7 +311,9 @@ create view private.dictation_targets as
   from public.dictation_paper_items asked
   join public.dictation_papers paper on paper.id = asked.paper_id
   left join public.user_vocabulary_entries entry on entry.id = asked.user_entry_id
-  left join lateral private.counts_for(private.entry_item(entry.id, paper.source_revision_id), entry) target on true;
+  -- Else it is looked up anew wherever the target is named.
+  cross join lateral (select private.entry_item(entry.id, paper.source_revision_id) as item offset 0) judged
+  left join lateral private.counts_for(judged.item, entry) target on true;
 
 -- `weak_count`: how many wrong answers are now among the words that need work. What its learner has marked as known never is.
 create function private.assessment_result(p_assessment public.dictation_assessments) returns jsonb
