@@ -112,6 +112,15 @@ it('leaves the day finished when a word that was finished on it is practised as 
   expect(todayTaskMetrics()).toMatchObject({ newCount: 30, remainingNew: 0, pendingNewQueue: 0, complete: true })
 })
 
+it('counts an entry of a word book once when it has become an official word since', () => {
+  const yesterday = getCurrentStudyDay(Date.now() - DAY_MS)
+  Object.assign(dailyRecord(yesterday), { newWordIds: ['unmatched:typo'], newLearned: 1 })
+  setProgress('unmatched:typo', normalizeProgress({ contentType: 'unmatched', mergedAt: Date.now(), mergedToWordId: book[0].contentId }))
+  studied(ids(0, 2), { daysAgo: 1, finished: true })
+  reconcileDailyRecord(yesterday)
+  expect(dailyRecord(yesterday).newLearned).toBe(2)
+})
+
 it('leaves what was learnt on its day when the learner has travelled since', () => {
   const timeZone = new Date().getTimezoneOffset() < 0 ? 'Etc/GMT+10' : 'Etc/GMT-10'
   const now = Date.now()

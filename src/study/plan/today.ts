@@ -15,7 +15,7 @@ import { currentBookCode, hasActiveUserWordbookStudy, libraryStatus, WORDS } fro
 import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
 import { dayItems } from '../../learning/day-items.ts'
 import { allDueProgressEntries } from '../../learning/lists.ts'
-import type { ProgressEntryRecord } from '../../learning/progress.ts'
+import { entryAt, type ProgressEntryRecord } from '../../learning/progress.ts'
 import { bookRecords, type ProgressRow } from '../../learning/roster.ts'
 import { currentStudyDay, processedStudyDay } from '../../learning/study-day.ts'
 import { countersOf, listedId } from '../answer-result.ts'
@@ -55,18 +55,23 @@ function toldItems(day: StudyDay) {
   )
 }
 
+/** The official items that a record lists as the entries of word books that they were on the day. */
+const listedAsEntries = ({ newWordIds, reviewWordIds }: DailyActivityRecord) =>
+  new Set([...newWordIds, ...reviewWordIds].map(id => entryAt(id)).flatMap(entry => entry?.mergedToWordId ?? entry?.mergedToPhraseId ?? []))
+
 /**
  * Makes a day's record say what the progress tells of all books. For events: an answer counts itself afterwards. An earlier day keeps what
  * the progress no longer tells of, and so does every day while other devices' answers can be missing.
  */
 export function reconcileDailyRecord(day: StudyDay = currentStudyDay(), record: DailyActivityRecord = dailyRecord(day)) {
+  const before = listedAsEntries(record)
   for (const { list, count, ids } of toldItems(day)) {
     const gone = record.gone?.[count] ?? 0
     if (day === currentStudyDay() && progressIsWhole()) {
       record[list] = ids
       record[count] = ids.length + gone
     } else {
-      record[list] = [...new Set([...record[list], ...ids])]
+      record[list] = [...new Set([...record[list], ...ids])].filter(id => !before.has(id))
       record[count] = Math.max(record[count], record[list].length + gone)
     }
   }
