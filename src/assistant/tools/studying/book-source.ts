@@ -164,7 +164,7 @@ export function selectItems(
     if (!Number.isInteger(quantity) || quantity < 1 || quantity > MOST_ITEMS) throw actionFailed('词条数量无效')
     chosen = chosen.slice(0, quantity)
   }
-  if (chosen.length === 0) throw actionFailed('当前范围没有可用词条')
+  if (chosen.length === 0) throw actionFailed('当前范围没有可用词条', 'CONTENT_NOT_FOUND')
   return chosen
 }
 

@@ -143,7 +143,7 @@ export const startPractice = tool({
   name: 'start_practice',
   title: '开始学习',
   description:
-    '启动真实学习入口；语法/构词用courseId或courseQuery，语法可在课程名或主题前加初中/高中限定学段，勿用itemIds。只练某几个词时给itemIds（英文即可）：错过的词用weak，不用为此建词书。真人作答产生学习成绩。',
+    '启动真实学习入口；语法/构词用courseId或courseQuery，语法可在课程名或主题前加初中/高中限定学段，勿用itemIds。只练某几个词时给itemIds（英文即可）：错过的词用weak，不用为此建词书。听拼的scope：today-new、today-review是今天已学、已复习的词。真人作答产生学习成绩。',
   inputSchema: object(
     {
       mode: enumeration([
