@@ -521,8 +521,9 @@ begin
     from (select * from same_english union all select * from same_chinese) same
     join public.user_vocabulary_entries entry on entry.id = entry_id and normalized_text <> same.text
     -- It stays with its own text where that is back.
-    where normalized_text not in (select normalized_text from given) and (private.other_letters(normalized_text, same.text) <= 3
-      or same.text not in (select normalized_text from given where word_id is not null or phrase_id is not null))
+    where normalized_text not in (select normalized_text from given)
+      and (same.text not in (select normalized_text from given where word_id is not null or phrase_id is not null)
+        or private.other_letters(normalized_text, same.text) <= 3)
     order by same.text
   ), added as (
     -- An entry whose link was declined is nobody's to link later.
