@@ -269,6 +269,9 @@ test('a student goes on with the version of a word book that the teacher gives i
   // Nobody is late with the words that only the first one had.
   const found = (await books.getUserWordbooks('assigned')).find(({ assignment }) => assignment?.id === before.id)
   expect(wordbookAssignmentState(found?.assignment, '2099-01-01').label).toBe('已结束')
+  await ask(teacher, '/rest/v1/rpc/cancel_teacher_wordbook_assignment', { body: { p_assignment_id: given.id } })
+  await updateLibrary()
+  expect(hasActiveUserWordbookStudy(), 'in place of what is taken back, the first one').toBe(false)
 })
 
 test('every device goes on with the book that was opened last, and a student who has never chosen one gets what the teacher gives', async () => {

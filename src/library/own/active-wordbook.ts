@@ -102,11 +102,10 @@ async function refreshAssignment(current: () => boolean) {
 const isAskedInstead = ({ id, assignment }: UserWordbook) =>
   id === state.library.activeUserWordbookId && wordbookAssignmentState(assignment).taskActive
 
-/** What the teacher has given of the same book in place of what was taken back. */
+/** What the teacher asks for of the same book in place of what was taken back. Without it, the version before that has ended as well. */
 async function givenInstead(): Promise<WordbookAssignment | null> {
-  const { activeUserAssignment: before, activeUserWordbookId } = state.library
-  const books = before ? await getUserWordbooks('assigned').catch(() => []) : []
-  return books.find(({ id, assignment }) => id === activeUserWordbookId && wordbookAssignmentState(assignment).canStudy)?.assignment ?? null
+  const books = state.library.activeUserAssignment ? await getUserWordbooks('assigned').catch(() => []) : []
+  return books.find(isAskedInstead)?.assignment ?? null
 }
 
 /** Another revision of the book takes the place of the one in study. What was begun with that goes on. */
