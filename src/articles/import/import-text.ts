@@ -3,7 +3,7 @@ import { importedLines, type Language, type SentencePair } from '../article.ts'
 import { checkNumbers, findHeadings, type Heading, headingOf, type ImportedChapter, importedChapter, parse } from './headings.ts'
 import { detectLanguage } from './languages.ts'
 import { paragraphsOf } from './lines.ts'
-import { likeness, matchParagraphs, numbered, pairParagraphs, pairsOf, sizeOf, textOf } from './pairs.ts'
+import { matchParagraphs, numbered, pairParagraphs, pairsOf, sizeOf, textOf, translatedSize } from './pairs.ts'
 
 /** What a text that somebody brings in becomes. */
 export interface ParsedArticleImport {
@@ -272,7 +272,7 @@ function separated(lines: readonly string[]): Separated {
   const ways = [chinese, chinese.filter(({ text }) => behind.has(text))].map((translations, i) => {
     const matches = matchParagraphs(english, translations)
     const expected = i === 0 ? english : matches.flatMap(({ en }) => en)
-    const fit = matches.reduce((sum, match) => sum + likeness(match) * sizeOf(match.en), 0) - 0.55 * sizeOf(expected)
+    const fit = translatedSize(matches) - 0.55 * sizeOf(expected)
     return { matches, fit: sizeOf(translations) > 2.5 * sizeOf(english) ? 0 : fit }
   })
   const [{ matches, fit }] = ways.toSorted((one, other) => other.fit - one.fit)

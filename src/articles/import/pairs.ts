@@ -32,8 +32,12 @@ export const sizeOf = (paragraphs: readonly Paragraph[]) => paragraphs.reduce((s
 /** About 1 for texts that say as much as each other. Of short ones, the size says less. */
 const closeness = (one: number, other: number) => 1 - 1.4 * Math.abs(one - other)
 const weightOf = (paragraphs: readonly Paragraph[]) => Math.log(sizeOf(paragraphs) + 12)
-/** That of a translation with its text, wherever they stand. */
-export const likeness = ({ en, zh }: Match) => closeness(weightOf(en), weightOf(zh))
+/** How much of a text its translation follows: where one says more, so does the other, whatever a Chinese sign is worth there. */
+export function translatedSize(matches: readonly Match[]): number {
+  const sum = (side: 'en' | 'zh') => matches.reduce((sum, match) => sum + sizeOf(match[side]), 0)
+  const scale = Math.min(1.5, Math.max(1 / 1.5, sum('en') / sum('zh')))
+  return matches.reduce((all, { en, zh }) => all + sizeOf(en) * closeness(weightOf(en), Math.log(scale * sizeOf(zh) + 12)), 0)
+}
 export const textOf = (paragraphs: readonly Paragraph[]) => paragraphs.map(({ text }) => text).join('')
 
 export const pairsOf = ({ en, zh }: Match): SentencePair[] => en.map(({ text }) => ({ en: text, zh: textOf(zh) }))
