@@ -554,6 +554,13 @@ test('a title or a closing remark on one side only moves no translation', () => 
     '【语法点】一般现在时。',
   ])
   expect(parseImport(lines(...taught)).paragraphPairs).toEqual(pairs)
+  // Nor do the words that stand between a sentence and its translation.
+  for (const between of [['yawn 打哈欠', 'brain n. 大脑'], ['---'], ['【词汇】yawn 打哈欠']]) {
+    const studied = said.flatMap(({ en, zh }) => [en, ...between, zh])
+    expect(parseImport(lines(...studied)).paragraphPairs).toEqual(said)
+  }
+  const numbered = said.map(({ en, zh }, i) => ({ en: `${i + 1}. ${en}`, zh: `${i + 1}. ${zh}` }))
+  expect(parseImport(lines(...numbered.map(({ en, zh }) => `${en} ${zh}`))).paragraphPairs).toEqual(numbered)
   expect(parseImport(lines('Hi!', english[1]), lines('嗨，好久不见，最近过得怎么样？', chinese[1])).paragraphPairs).toHaveLength(2)
   expect(parseImport('"Why?" he asked. / "为什么？"他问。').paragraphPairs).toEqual([{ en: '"Why?" he asked.', zh: '"为什么？"他问。' }])
   for (const [name, nameZh] of [

@@ -5,7 +5,7 @@ import { detectLanguage } from './languages.ts'
 
 export interface Paragraph {
   text: string
-  /** Its place among the others. */
+  /** Its place among the others; those that are undecided have none. */
   at: number
   /** Undecided is also “harbour 港口”: a word or a title with its meaning; “Tom：你好！” is a sentence. */
   language: Language | 'und'
@@ -23,8 +23,13 @@ const NOTE = '(?:讲解|解析|分析|点评|评语|语法点?|词汇|短语|句
 /** What a teacher says of a text translates nothing: “【语法点】…”, “讲解：…”. */
 const COMMENT = new RegExp(`^(?:【[^】]{0,4}${NOTE}[^】]{0,4}】|${NOTE}[:：])`)
 
-export const numbered = (texts: readonly string[]): Paragraph[] =>
-  texts.map((text, at) => ({ text, at, language: isUndecided(text) || COMMENT.test(text) ? 'und' : detectLanguage(text) }))
+export function numbered(texts: readonly string[]): Paragraph[] {
+  let at = 0
+  return texts.map(text => {
+    const language = isUndecided(text) || COMMENT.test(text) ? 'und' : detectLanguage(text)
+    return { text, at: language === 'und' && text ? at : at++, language }
+  })
+}
 
 /** How much a text says: a Chinese sign is worth about three letters. */
 export const lengthOf = (text: string) => text.length + 2.2 * (text.match(/[\u3001-\u9fff\uff01-\uff5e]/g)?.length ?? 0)
