@@ -81,6 +81,7 @@ it('serves a student', async () => {
     ['change_favorite', { action: 'add', items: [{ word: 'pay attention to' }] }, { verified: true }],
     ['save_note', { query: 'pay attention to', text: 'to 是介词', mode: 'append', contentType: 'word' }, { content_type: 'phrase' }],
     ['save_note', { query: 'no pain, no gain', text: '有劳有得', mode: 'append', contentType: 'phrase' }, { verified: true }],
+    ['list_favorites', { wordbookId: '生词本' }, refused('CONTENT_NOT_FOUND')],
     ['list_favorites', { query: 'attention' }, found({ word: 'pay attention to', contentType: 'phrase', meaning: '注意；留心' })],
     ['list_builtin_content', { query: '雅思' }, { wordbooks: [{ code: 'ielts' }] }],
     ['archive_wordbook', { wordbookId: '生词', archived: true }, { verified: true }],

@@ -7,7 +7,7 @@ import type { ToolContext } from './tool.ts'
 
 type Find = (context: ToolContext, name: string) => Promise<string>
 
-/** How each kind is found by its name. Who knows the kind adds it. What isn't found stays as it is, and is refused as an id. */
+/** How each kind is found by its name. Who knows the kind adds it. Those that aren't found are refused, or stay as they are and are refused as an id. */
 export const finders: Partial<Record<NonNullable<Schema['names']>, Find>> = {}
 
 /** The arguments with the ids of whom and what they name. */

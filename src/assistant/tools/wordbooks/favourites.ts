@@ -34,9 +34,14 @@ async function booksNow(context: ToolContext): Promise<PersonalWordbook[]> {
 }
 
 finders.favourites = async (context, name) => {
-  const isNamed = (book: PersonalWordbook) => normalize(book.name) === normalize(name)
-  const book = personalWordbooks().find(isNamed) ?? (await run(context, () => getPersonalWordbooks())).find(isNamed)
-  return book?.id ?? name
+  const isMeant = (book: PersonalWordbook) => book.id === name || normalize(book.name) === normalize(name)
+  const known = personalWordbooks().find(isMeant)
+  if (known) return known.id
+  const books = await run(context, () => getPersonalWordbooks())
+  const book = books.find(isMeant)
+  // Nothing is in a book that doesn't exist: learners call their favourites 生词本, and theirs would seem to be empty.
+  if (!book) throw nothingThere(`收藏词本“${name}”，现有：${books.map(each => each.name).join('、')}`)
+  return book.id
 }
 
 const wordOf = (item: Favorite) => item.display_text || item.target_key
