@@ -559,6 +559,8 @@ test('a title or a closing remark on one side only moves no translation', () => 
     const studied = said.flatMap(({ en, zh }) => [en, ...between, zh])
     expect(parseImport(lines(...studied)).paragraphPairs).toEqual(said)
   }
+  for (const count of [1, 2, 3, 6])
+    expect(parseImport(lines(...speech.slice(0, count), '', ...speechZh.slice(0, count))).paragraphPairs).toEqual(said.slice(0, count))
   const numbered = said.map(({ en, zh }, i) => ({ en: `${i + 1}. ${en}`, zh: `${i + 1}. ${zh}` }))
   expect(parseImport(lines(...numbered.map(({ en, zh }) => `${en} ${zh}`))).paragraphPairs).toEqual(numbered)
   expect(parseImport(lines('Hi!', english[1]), lines('嗨，好久不见，最近过得怎么样？', chinese[1])).paragraphPairs).toHaveLength(2)

@@ -96,7 +96,7 @@ const KNOWN = 10
 function bestMatches(en: readonly Paragraph[], zh: readonly Paragraph[], known: Known, isEnglishFirst: boolean): Match[] {
   const [runs, runsZh] = [runsOf(en), runsOf(zh)]
   const places = new Set(zh.map(({ at }) => at))
-  const isAlternating = en.filter(({ at }) => places.has(at + (isEnglishFirst ? 1 : -1))).length * 2 >= en.length
+  const isAlternating = en.filter(({ at }) => places.has(at + (isEnglishFirst ? 1 : -1))).length * 2 > en.length
   // In an alternating text, what stands beside a title translates it, and not a line that is as long.
   const beside = isAlternating ? 1 : 0.5
   // Before and behind a whole text, people greet and thank; in an alternating one, the last lines still belong to the last paragraph.
