@@ -384,6 +384,11 @@ test('lines that end at the edge of a page make one paragraph', () => {
   )
   for (const text of [poem, poem.toLowerCase(), sentences, glossary, notes]) expect(parseImport(text).content).toBe(text)
 
+  // Nor does a long row of answers run together.
+  const answers = ['proud', 'afraid', 'money', 'air', 'clean', 'sell', 'lost', 'broken', 'red', 'fast', 'home', 'away']
+  const options = answers.map((answer, i) => `${'ABCD'[i % 4]}. ${answer}`)
+  expect(parseImport(lines(...wrapped.slice(0, 2), ...options)).content).toBe(lines(...paragraphs.slice(0, 2), ...options))
+
   const sentence = [
     'As is vividly shown in the picture, a teacher and a 21-',
     'year-old student are standing in front of a bookshelf, one',

@@ -117,7 +117,8 @@ export function paragraphsOf(columns: readonly (readonly Line[])[], known: { pit
     // The row of a table may go on on the next page, where its first column has no end.
     if ((isOnlyEnglish(before) && isOnlyChinese(line)) || (isOnlyChinese(before) && isOnlyEnglish(line))) return true
     if (isTitle(before) && !/^[a-z]/.test(line.text)) return true
-    const ended = endsSentence(before.text)
+    // So does each entry of a list.
+    const ended = endsSentence(before.text) || (OPENING.test(before.text) && OPENING.test(line.text))
     if (ended && (line.indent > line.height * 0.8 || OPENING.test(line.text) || before.isChinese !== line.isChinese)) return true
     return !breaksOff(before, line) && roomIn(before, line) > SLACK
   }
