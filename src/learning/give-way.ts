@@ -15,7 +15,7 @@ export interface BookInStudy {
  * The one rule for which book is in study. The one that the learner opened last, on whatever device, until a teacher asks for another:
  * - a word book stays until it is finished, or its task is over, and then for the rest of a day on which something new was learnt in it;
  * - what was opened today, after the other one was given, stays for the day;
- * - everything else gives way.
+ * - everything else gives way. A phrase book, which is chosen for one device alone, does so to the word book that the others have.
  * Callers ask only while nobody studies or looks words through. An official book that is the teacher's task comes before given word books,
  * and of those the one that is due first.
  */
