@@ -566,6 +566,13 @@ test('a title or a closing remark on one side only moves no translation', () => 
   }
   for (const count of [1, 2, 3, 6])
     expect(parseImport(lines(...speech.slice(0, count), '', ...speechZh.slice(0, count))).paragraphPairs).toEqual(said.slice(0, count))
+  // Some translations have a line for each sentence, however many there are.
+  const long = { en: speech.join(' '), zh: speechZh.join('') }
+  expect(parseImport(lines(pairs[1].en, long.en, pairs[2].en), lines(pairs[1].zh, ...speechZh, pairs[2].zh)).paragraphPairs).toEqual([
+    pairs[1],
+    long,
+    pairs[2],
+  ])
   const numbered = said.map(({ en, zh }, i) => ({ en: `${i + 1}. ${en}`, zh: `${i + 1}. ${zh}` }))
   expect(parseImport(lines(...numbered.map(({ en, zh }) => `${en} ${zh}`))).paragraphPairs).toEqual(numbered)
   expect(parseImport(lines('Hi!', english[1]), lines('嗨，好久不见，最近过得怎么样？', chinese[1])).paragraphPairs).toHaveLength(2)

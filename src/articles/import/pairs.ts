@@ -49,12 +49,14 @@ export const pairsOf = ({ en, zh }: Match): SentencePair[] => en.map(({ text }) 
 
 const endsSentence = ({ text }: Paragraph) => /[.!?。！？]/.test(text.slice(-2))
 
+/** So many lines may translate one paragraph: some translations have one for each sentence. */
+const COUNTS = Array.from({ length: 13 }, (_, count) => count)
 /** How many paragraphs of each language go together: one may have no counterpart, or one that was cut into several. */
 const STEPS = [
   [1, 0],
   [0, 1],
   [1, 1],
-  ...[2, 3, 4, 5].flatMap(count => [
+  ...COUNTS.slice(2).flatMap(count => [
     [1, count],
     [count, 1],
   ]),
@@ -74,7 +76,7 @@ interface Run {
 
 /** By their number, the runs that end with each paragraph. */
 const runsOf = (all: readonly Paragraph[]): (Run | null)[][] =>
-  [0, 1, 2, 3, 4, 5].map(count =>
+  COUNTS.map(count =>
     all.map((last, i) => {
       const first = all[i + 1 - count]
       if (!first || last.at - first.at >= count) return null
@@ -94,6 +96,8 @@ const KNOWN = 10
  * other, a sentence is no translation of a title, and a translation often stands beside its text.
  */
 function bestMatches(en: readonly Paragraph[], zh: readonly Paragraph[], known: Known, isEnglishFirst: boolean): Match[] {
+  const [first, second] = isEnglishFirst ? [en, zh] : [zh, en]
+  if (first[0].at > second[second.length - 1].at) return []
   const [runs, runsZh] = [runsOf(en), runsOf(zh)]
   const places = new Set(zh.map(({ at }) => at))
   const isAlternating = en.filter(({ at }) => places.has(at + (isEnglishFirst ? 1 : -1))).length * 2 > en.length
@@ -103,7 +107,7 @@ function bestMatches(en: readonly Paragraph[], zh: readonly Paragraph[], known: 
   const around = isAlternating ? -0.4 : 0
   const isKnown = (i: number, j: number): boolean => known.get(en[i].text)?.has(zh[j].text) ?? false
   const fitOf = (i: number, j: number, down: number, across: number) => {
-    if (across === 1 && isKnown(i - 1, j - 1) && en.slice(i - down, i).every((_, at) => isKnown(i - down + at, j - 1))) return KNOWN * down
+    if (known.size > 0 && across === 1 && en.slice(i - down, i).every((_, at) => isKnown(i - down + at, j - 1))) return KNOWN * down
     const run = runs[down][i - 1]
     const runZh = runsZh[across][j - 1]
     if (!run || !runZh || run.first < runZh.first !== isEnglishFirst) return Number.NEGATIVE_INFINITY
@@ -118,12 +122,14 @@ function bestMatches(en: readonly Paragraph[], zh: readonly Paragraph[], known: 
   const sums = new Float64Array((en.length + 1) * width).fill(Number.NEGATIVE_INFINITY, 1)
   const steps = new Uint8Array(sums.length)
   for (let at = 1; at < sums.length; at += 1) {
-    const [i, j] = [Math.floor(at / width), at % width]
+    const i = Math.floor(at / width)
+    const j = at % width
+    // A sentence translates something, a note needn't.
+    const aloneZh = runsZh[1][j - 1]?.ends ? (i === 0 || i === en.length ? around : -0.4) : 0
     for (let step = 0; step < STEPS.length; step += 1) {
       const [down, across] = STEPS[step]
       if (down > i || across > j) continue
-      // A sentence translates something, a note needn't.
-      const alone = across && runsZh[1][j - 1]?.ends ? (i === 0 || i === en.length ? around : -0.4) : 0
+      const alone = across ? aloneZh : 0
       const sum = sums[at - down * width - across] + (down && across ? fitOf(i, j, down, across) : alone)
       if (sum <= sums[at]) continue
       sums[at] = sum
