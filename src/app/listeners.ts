@@ -65,6 +65,10 @@ export function installListeners() {
   followInstallOffers()
   window.addEventListener('storage', followOtherTabs)
   window.addEventListener('storage', followDeletion)
+  // Safari brings a page that was left back as it was, with its account: it has heard nothing meanwhile.
+  window.addEventListener('pageshow', ({ persisted }) => {
+    if (persisted && cloud.remembered) followOtherTabs({ key: null })
+  })
   window.addEventListener('online', comeOnline)
   window.addEventListener('quillora:surface-action', followSurface)
   document.addEventListener('visibilitychange', () => (document.hidden ? hide() : show()))

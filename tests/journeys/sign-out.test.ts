@@ -136,3 +136,14 @@ test('who would lose something by signing out is told so', async () => {
   await button(page, '退出登录').click()
   await page.getByText('设置还没有发送：现在退出，它们会丢失').waitFor()
 })
+
+test('a page that the browser brings back after its learner has left shows nothing of them', async () => {
+  const page = await site.open({ ...DESKTOP, account: await makeAccount('user', { displayName: 'Ann' }) })
+  await page.getByText('Ann').first().waitFor()
+  await page.evaluate(() => {
+    localStorage.removeItem('quillora_supabase_session_v1')
+    dispatchEvent(new PageTransitionEvent('pageshow', { persisted: true }))
+  })
+  await button(page, '登录').waitFor()
+  expect(await page.evaluate(() => document.body.innerHTML)).not.toContain('Ann')
+})
