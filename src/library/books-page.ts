@@ -135,6 +135,13 @@ async function readBooks(kind: ContentKind, force = false) {
   }
 }
 
+/** The published books come with the one that is studied. Beside a user's word book, nobody else tells the page when they are there. */
+export function readMissingBooks() {
+  const kind = shownKind()
+  const isMissing = state.library.wordbookSection === 'official' && libraryStatus === 'ready' && catalogBooks(kind).length === 0
+  if (isMissing && !bookCatalogLoadType && !bookCatalogErrors[kind]) void readBooks(kind)
+}
+
 export const bookCommands: Command[] = [
   { on: '[data-book-content]', run: tab => showKind(tab.dataset.bookContent) },
   { on: '[data-select-book]', run: card => selectStudyBook('word', card.dataset.selectBook ?? '') },

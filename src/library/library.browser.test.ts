@@ -4,9 +4,10 @@ import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { getWordbookEntries } from '../cloud/content.ts'
 import { content } from '../core/markup.ts'
+import { render } from '../core/page/render.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, clearAccountState, runLearningResets, state } from '../core/state.ts'
-import { BOOKS, libraryStatus, PHRASE_BOOKS, type PublishedBook, WORDS } from '../learning/current-book.ts'
+import { BOOKS, libraryStatus, PHRASE_BOOKS, type PublishedBook, setBooks, setLibraryStatus, WORDS } from '../learning/current-book.ts'
 import { loadLibrary, selectStudyBook } from './book.ts'
 import { renderBooks } from './books-page.ts'
 import { libraryCacheState } from './install.ts'
@@ -14,6 +15,7 @@ import { sortWordbooks } from './official/catalogue.ts'
 import { hydrateLibraryFromCache } from './official/device-copy.ts'
 import { loadGuestLibrary } from './official/guest.ts'
 import { libraryCommands } from './page-parts.ts'
+import { pages } from './room.ts'
 
 vi.mock('../cloud/content.ts', { spy: true })
 
@@ -195,6 +197,16 @@ describe('a signed-in learner', () => {
     runLearningResets()
     renderBooks()
     await none()
+  })
+
+  it('shows the published books also where a word book of the learner was there before them', async () => {
+    openTestPage({ books: pages.books })
+    state.route = 'books'
+    setBooks([])
+    setLibraryStatus('ready')
+    render()
+    expect(text()).not.toContain('雅思核心词汇')
+    await expect.poll(text).toContain('雅思核心词汇')
   })
 })
 

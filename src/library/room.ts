@@ -2,7 +2,7 @@ import '../styles/rooms.css'
 import './import/import.css'
 import './library.css'
 import { needsAccount } from '../core/page/gate.ts'
-import { bookCommands, renderBooks } from './books-page.ts'
+import { bookCommands, readMissingBooks, renderBooks } from './books-page.ts'
 import { beginCommands } from './import/begin-wordbook.ts'
 import { composerChanges, composerCommands, composerInputs, composerSubmits } from './import/import-composer.ts'
 import { keepImportDrafts } from './import/import-draft.ts'
@@ -23,6 +23,7 @@ export const pages = {
   books: {
     draw() {
       renderBooks()
+      readMissingBooks()
       void prepareStudying()
     },
     leave: leaveUserWordbookCatalog,
