@@ -63,12 +63,15 @@ begin
     select distinct (target ->> 'target_word_id')::uuid as word_id, target ->> 'direction' as direction
     from jsonb_array_elements(p_target_word_ids) target
   ), answers as (
-    select word_id, direction,
+    -- Nobody is asked a word more often: who has made up more answers doesn't keep the others waiting.
+    select asked.*, latest.* from asked cross join lateral (
       -- Of another kind of content there is none.
-      case when first_clicked_option_word_id ~ '^[0-9a-f]{8}-([0-9a-f]{4}-){3}[0-9a-f]{12}$' then first_clicked_option_word_id::uuid end as chosen, presented_distractor_word_ids as presented,
-      first_attempt_correct as correct, created_at
-    from public.learning_events join asked using (word_id, direction)
-    where user_id = auth.uid() and voided_at is null
+      select case when first_clicked_option_word_id ~ '^[0-9a-f]{8}-([0-9a-f]{4}-){3}[0-9a-f]{12}$' then first_clicked_option_word_id::uuid end as chosen,
+        presented_distractor_word_ids as presented, first_attempt_correct as correct, created_at
+      from public.learning_events event
+      where user_id = auth.uid() and event.word_id = asked.word_id and event.direction = asked.direction and voided_at is null
+      order by created_at desc limit 100
+    ) latest
   ), mixed as (
     select word_id, direction, chosen, count(*) as wrong_count, max(created_at) as last_wrong_at,
       sum(0.5 ^ (greatest(extract(epoch from now() - created_at), 0) / 2592000)) as score
