@@ -153,12 +153,8 @@ begin
   select round.id, owner, key, min(position) from unnest(p_items) with ordinality members (key, position) group by key
   on conflict (round_id, content_key) do update set is_present = true, source_order = excluded.source_order
   where not present.is_present or present.source_order <> excluded.source_order;
-  update public.book_review_item_states gone set is_present = false
-  from (
-    select content_key from public.book_review_item_states where round_id = round.id and is_present
-    except select unnest(p_items)
-  ) others
-  where gone.round_id = round.id and gone.content_key = others.content_key;
+  update public.book_review_item_states set is_present = false
+  where round_id = round.id and is_present and content_key not in (select unnest(p_items));
   perform private.forget_review_rounds(owner, round.id);
 
   -- What was reviewed beside the round.
