@@ -25,6 +25,7 @@ import {
 import { importEntries } from './import-entry.ts'
 import { revisionNote, showUserWordbookPreview } from './import-preview.ts'
 import { CHANGED_MEANWHILE, footMarkup, issuesText, openImportSheet } from './import-sheet.ts'
+import { prepareMaterial } from './material-reader.ts'
 import { matchOfficialContent } from './official-matches.ts'
 import { parsePastedVocabularyPairs, vocabularyText } from './pasted-list.ts'
 import { CHINESE, MOST_ENTRIES } from './vocabulary-rows.ts'
@@ -58,6 +59,7 @@ function showUserWordbookComposer() {
     draft.targetWordbookId ? '创建词书新版本' : `创建${ownWordbookLabel()}`,
     html`<form class="import" id="userWordbookComposerForm" data-import-mode="${draft.importMode}">${composerMarkup(draft, true)}</form>`,
   )
+  prepareMaterial().catch(() => {})
 }
 
 function composerMarkup({ importMode: mode, title, rawByMode, targetWordbookId }: UserWordbookImportDraft, begins = false): Markup {

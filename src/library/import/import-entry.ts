@@ -17,8 +17,8 @@ export interface ImportEntry extends VocabularyImportItem {
   /** The texts for which they were found, and whether the entry still has these: only then it is linked. */
   foundFor: string
   asFound: boolean
-  /** The first of its words that we don't know, where nothing was found. */
-  strange?: string
+  /** The first of its words that seems to have a typing error, where nothing was found. */
+  misspelt?: string
   /** How it came up in a material. */
   material?: { source_kind: string; frequency: number; observed_forms: string[] }
 }
@@ -77,8 +77,7 @@ export function checkLink(entry: ImportEntry) {
 export const linkOf = ({ asFound, candidates, choice }: ImportEntry): VocabularyMatchCandidate | undefined =>
   asFound ? candidates[choice] : undefined
 
-/** Whether it has a word that nobody knows: often one with a typing error. */
-export const isMisspelt = ({ strange, asFound }: ImportEntry) => asFound && Boolean(strange)
+export const isMisspelt = ({ misspelt, asFound }: ImportEntry) => asFound && Boolean(misspelt)
 
 /** Chinese signs that tell nothing of what a meaning is about; `private.signs_of` knows the same. */
 const COMMON = '的地得了使人在不一上下以为者物事某被把和与或中'

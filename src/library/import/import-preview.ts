@@ -155,7 +155,7 @@ function resultMarkup(entry: ImportEntry): Markup {
   const target = link ? link.displayText || '官方词条' : '未匹配'
   return html`官方目标：<b>${target}</b>；用户释义：<b>${entry.meaningZh || '暂无释义'}</b>
     ${isDoubtful(entry) && html`<em>与官方释义“${meaningInOneLine(link!.meaningZh)}”不同，请核对</em>`}
-    ${isMisspelt(entry) && html`<em>词库中没有“${entry.strange}”，请核对拼写</em>`}`
+    ${isMisspelt(entry) && html`<em>词库中没有“${entry.misspelt}”，请核对拼写</em>`}`
 }
 
 // Corrections. The draft has them at once.

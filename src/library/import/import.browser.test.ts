@@ -91,13 +91,11 @@ test('a link belongs to the word for which it was found, and a meaning that has 
   await write(english, 'glance', { left: true })
   await expect.poll(shown).toBe('glance · 精确匹配')
   expect(doubt()).toBe('1 个释义待核对')
-  const none = { matched_word_id: null, matched_phrase_id: null, matched_display: '', official_meaning_zh: '', match_confidence: 0 }
-  vi.mocked(previewUserVocabularyMatches).mockImplementation(async items =>
-    items.map(({ input_text }, i) => {
-      const match_status = input_text.includes('glanse') ? 'unmatched' : 'exact'
-      return { ...none, match_status, source_order: i + 1, input_text, user_entry_id: null, candidates: [] }
-    }),
-  )
+  // Rare words, and words of our dictionary that no book teaches, are none.
+  vi.mocked(previewUserVocabularyMatches).mockResolvedValue([])
+  await write(english, 'a laconic snowman', { left: true })
+  await expect.poll(() => wordbookDraft()!.items[0].asFound).toBe(true)
+  expect(doubt()).toBeUndefined()
   await write(english, 'take a glanse', { left: true })
   await expect.poll(doubt).toBe('1 个拼写待核对')
   expect(document.querySelector('.result em')!.textContent).toContain('“glanse”')

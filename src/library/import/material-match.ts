@@ -98,6 +98,18 @@ const withoutTarget = (input: string, normalized: string, candidates: Associatio
 
 export type MaterialMatcher = ReturnType<typeof createMatcher>
 
+const LETTERS = ['', ...'abcdefghijklmnopqrstuvwxyz']
+
+/** What a word can have been before a typing error: a letter more, fewer or another, or two in each other's place. */
+const correctionsOf = (word: string) =>
+  Array.from(`${word} `).flatMap((_, i) => {
+    const [before, after] = [word.slice(0, i), word.slice(i)]
+    return [
+      `${before}${after.charAt(1)}${after.charAt(0)}${after.slice(2)}`,
+      ...LETTERS.flatMap(letter => [`${before}${letter}${after}`, `${before}${letter}${after.slice(1)}`]),
+    ]
+  })
+
 /** Finds words and phrases, also in their other forms. */
 export function createMatcher(index: MaterialMatchIndex) {
   if (![1, 2].includes(Number(index?.schema_version)) || ![index.w, index.p, index.a].every(Array.isArray))
@@ -150,6 +162,10 @@ export function createMatcher(index: MaterialMatchIndex) {
     return phrase ? phraseMatch(phrase) : withoutTarget(input, normalized)
   }
 
+  const isKnown = (word: string) => words.has(word) || aliases.has(word)
+  /** Of a word that nobody knows, only a likeness tells a typing error from a rare word or a name. */
+  const isMisspelt = (word: string) => !isKnown(word) && correctionsOf(word).some(isKnown)
+
   /** The longest phrase that begins at a token, and its last token. Only blanks stand between its words. */
   function longestPhrase(text: string, tokens: readonly Token[], start: number): { phrase: Association; last: number } | null {
     let found: { key: string; last: number } | null = null
@@ -163,5 +179,5 @@ export function createMatcher(index: MaterialMatchIndex) {
     return found && { phrase: phraseMatch(phrasesByKey.get(found.key)!), last: found.last }
   }
 
-  return { resolve, longestPhrase }
+  return { resolve, longestPhrase, isMisspelt }
 }

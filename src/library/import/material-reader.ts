@@ -23,12 +23,21 @@ async function lists(): Promise<string> {
   return brought
 }
 
-/** Loads the word lists. Call it when somebody is about to choose a material. */
+/** Loads the word lists. Call it when somebody is about to bring a material or a list. */
 export const prepareMaterial = async (): Promise<unknown> => reader.ask('resolve', [await lists(), ''])
 
 /** The words and phrases of a material that may be worth learning, or the entries of a word list. Nothing of it leaves the device. */
 export const readMaterial = async (text: string, rows?: readonly MaterialVocabularyRow[] | null): Promise<MaterialAnalysis | WordList> =>
   reader.ask('analyze', [await lists(), text, rows, { maxCandidates: MAX_CANDIDATES }])
+
+/** Those of the words that have a typing error; none where the lists can't be had in time. */
+export async function misspeltWords(words: readonly string[]): Promise<ReadonlySet<string>> {
+  try {
+    return new Set(await reader.ask('misspelt', [await lists(), words], { ms: 5000, late: '' }))
+  } catch {
+    return new Set()
+  }
+}
 
 /** How a word sounds, as far as the device knows; null when it doesn't know the word. */
 export async function lookupLocalPhonetics(spelling: string): Promise<{ ipaUs: string; ipaUk: string } | null> {

@@ -28,6 +28,10 @@ const work = {
     const words = await openMatcher(url)
     return analyzeVocabularyRows(rows, words, limits) ?? wordListIn(text, MOST_ENTRIES) ?? analyzeText(text, words, limits)
   },
+  async misspelt(url: string, words: readonly string[]) {
+    const { isMisspelt } = await openMatcher(url)
+    return [...new Set(words)].filter(isMisspelt)
+  },
   resolve: async (url: string, spelling: string) => (await openMatcher(url)).resolve(spelling),
 }
 export type MaterialWork = typeof work

@@ -1,21 +1,15 @@
 import { previewUserVocabularyMatches } from '../../cloud/wordbooks.ts'
 import { change } from '../../engine/change.ts'
 import { type ImportEntry, importEntries } from './import-entry.ts'
-import { MOST_ENTRIES, normalizePreviewMatches, type VocabularyImportItem } from './vocabulary-rows.ts'
+import { misspeltWords } from './material-reader.ts'
+import { normalizePreviewMatches, type VocabularyImportItem } from './vocabulary-rows.ts'
 
 /** A word with another form or spelling of it, as in “colour (color)”, “friend(s)” and “grey/gray”. */
 const WITH_ANOTHER = /^(([a-z])[a-z'-]*)(?: ?\(\2[a-z.]+\)|\((?:e?s|ren)\)|\/\2[a-z.]+)$/i
 
 /** Names, abbreviations and what is joined by signs are none. */
-const WORDS = /(?<![\w.'/-])[a-z]{4,}(?![\w.'/-])/g
+const WORDS = /(?<![\w.'/-])[a-z]{4,30}(?![\w.'/-])/g
 const wordsOf = ({ inputText }: VocabularyImportItem): readonly string[] => inputText.match(WORDS) ?? []
-
-/** The words of the entries that are no official ones. */
-async function strangeWords(entries: readonly VocabularyImportItem[]): Promise<Set<string>> {
-  const words = [...new Set(entries.flatMap(wordsOf))].slice(0, MOST_ENTRIES)
-  const rows = words.length > 0 ? await previewUserVocabularyMatches(words.map(input_text => ({ input_text }))).catch(() => []) : []
-  return new Set(words.filter((_, i) => rows[i]?.match_status === 'unmatched'))
-}
 
 /** Entries with the official content that the backend finds for them. */
 export async function matchOfficialContent<Item extends VocabularyImportItem>(items: readonly Item[]) {
@@ -24,10 +18,11 @@ export async function matchOfficialContent<Item extends VocabularyImportItem>(it
     lexical_type: lexicalType,
     meaning_zh: meaningZh,
   }))
-  const matched = normalizePreviewMatches(items, await previewUserVocabularyMatches(texts))
-  const unmatched = matched.filter(({ candidates }) => candidates.length === 0)
-  const strange = await strangeWords(unmatched)
-  return matched.map(item => ({ ...item, strange: item.candidates.length > 0 ? undefined : wordsOf(item).find(word => strange.has(word)) }))
+  const [matches, misspelt] = await Promise.all([previewUserVocabularyMatches(texts), misspeltWords(items.flatMap(wordsOf))])
+  return normalizePreviewMatches(items, matches).map(item => ({
+    ...item,
+    misspelt: item.candidates.length > 0 ? undefined : wordsOf(item).find(word => misspelt.has(word)),
+  }))
 }
 
 /** Links entries whose texts were corrected since anybody looked. Without an answer they stay as they are. */
@@ -36,7 +31,7 @@ export async function linkCorrected(entries: readonly ImportEntry[]) {
   if (corrected.length === 0) return
   const texts = corrected.map(({ inputText }) => inputText)
   const found = importEntries(await matchOfficialContent(corrected).catch(() => []))
-  for (const [i, { candidates, choice, foundFor, strange }] of found.entries()) {
-    if (corrected[i].inputText === texts[i]) change(corrected[i], { candidates, choice, foundFor, strange, asFound: true })
+  for (const [i, { candidates, choice, foundFor, misspelt }] of found.entries()) {
+    if (corrected[i].inputText === texts[i]) change(corrected[i], { candidates, choice, foundFor, misspelt, asFound: true })
   }
 }
