@@ -269,6 +269,12 @@ test('a student goes on with the version of a word book that the teacher gives i
   // Nobody is late with the words that only the first one had.
   const found = (await books.getUserWordbooks('assigned')).find(({ assignment }) => assignment?.id === before.id)
   expect(wordbookAssignmentState(found?.assignment, '2099-01-01').label).toBe('已结束')
+  // Who knows all of it already sees what the teacher has corrected.
+  const update = (id: string, body: object) => ask('service', `/rest/v1/user_wordbook_assignments?id=eq.${id}`, { method: 'PATCH', body })
+  await update(given.id, { status: 'completed' })
+  await activateUserWordbookStudy(found!)
+  await updateLibrary()
+  expect(words()).toEqual(['zyx', 'tsr'])
   await ask(teacher, '/rest/v1/rpc/cancel_teacher_wordbook_assignment', { body: { p_assignment_id: given.id } })
   await updateLibrary()
   expect(hasActiveUserWordbookStudy(), 'in place of what is taken back, the first one').toBe(false)

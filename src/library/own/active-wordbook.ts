@@ -90,7 +90,7 @@ async function refreshAssignment(current: () => boolean) {
   if (!assignment) throw denied(CANCELLED)
   const { canStudy, taskActive } = wordbookAssignmentState(assignment)
   if (!canStudy) throw denied('任务尚未开始')
-  if (!taskActive && books.some(isAskedInstead)) throw denied(CANCELLED)
+  if (!taskActive && books.some(isGivenSince)) throw denied(CANCELLED)
   state.library.activeUserAssignment = assignment
   if (assignment.updated_at === before.updated_at) return
   // The teacher asks for another number of words, or until another day.
@@ -98,14 +98,16 @@ async function refreshAssignment(current: () => boolean) {
   render()
 }
 
-/** Another version of the book in study is the teacher's task now. */
-const isAskedInstead = ({ id, assignment }: UserWordbook) =>
-  id === state.library.activeUserWordbookId && wordbookAssignmentState(assignment).taskActive
+/** The teacher has given the book in study again since, mostly in its next version. */
+function isGivenSince({ id, assignment }: UserWordbook) {
+  const { activeUserWordbookId, activeUserAssignment: before } = state.library
+  const isLater = Boolean(assignment && before && assignment.created_at > before.created_at)
+  return isLater && id === activeUserWordbookId && wordbookAssignmentState(assignment).canStudy
+}
 
-/** What the teacher asks for of the same book in place of what was taken back. Without it, the version before that has ended as well. */
 async function givenInstead(): Promise<WordbookAssignment | null> {
   const books = state.library.activeUserAssignment ? await getUserWordbooks('assigned').catch(() => []) : []
-  return books.find(isAskedInstead)?.assignment ?? null
+  return books.find(isGivenSince)?.assignment ?? null
 }
 
 /** Another revision of the book takes the place of the one in study. What was begun with that goes on. */
