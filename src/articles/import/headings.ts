@@ -150,14 +150,20 @@ export function checkNumbers(sections: readonly Pick<Section, 'title' | 'number'
   for (const { title, number } of sections) {
     if (number === null) continue
     if (!Number.isSafeInteger(number) || (number <= last && !(number === 1 && last > 1))) {
-      throw new AppError(`${name}“${title}”章号重复或顺序错误，请检查章节标题`, { code: 'ARTICLE_CHAPTER_NUMBER_INVALID' })
+      throw new AppError(`${name}“${title}”章号重复或顺序错误，请检查章节标题`, {
+        code: 'ARTICLE_CHAPTER_NUMBER_INVALID',
+        field: fieldOf(name),
+      })
     }
     last = number
   }
 }
 
+/** Where the text with that name was typed in. */
+const fieldOf = (name: TextName) => (name === '译文' ? 'translation' : 'source')
+
 export const emptyChapterError = (name: TextName, title: string) =>
-  new AppError(`${name}“${title}”没有正文，请补充内容`, { code: 'ARTICLE_CHAPTER_EMPTY' })
+  new AppError(`${name}“${title}”没有正文，请补充内容`, { code: 'ARTICLE_CHAPTER_EMPTY', field: fieldOf(name) })
 
 function sectionsOf(text: string, name: TextName): Section[] {
   const lines = plainLines(text.replace(/^\ufeff/, '')).split('\n')

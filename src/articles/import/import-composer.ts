@@ -232,7 +232,10 @@ function saveImportedArticle(form: HTMLFormElement) {
       openArticle(id)
       toast('文章已保存到本机')
     },
-    failed: error => refuseForm(form, failureText(error, '本地文章库不可用'), { field: errorField(error), what: '保存失败' }),
+    failed(error) {
+      refuseForm(form, failureText(error, '本地文章库不可用'), { field: errorField(error), what: '保存失败' })
+      document.getElementById('refusal')?.scrollIntoView({ block: 'nearest' })
+    },
   })
 }
 
