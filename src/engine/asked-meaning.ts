@@ -3,6 +3,9 @@ import { exampleLookupVariants } from './word-forms.ts'
 
 const ENGLISH = /[A-Za-z][A-Za-z'’-]*/g
 
+/** “~ ~ 开始”, “(~, ~) v. 开始”: forms of the word that stood before its meaning. */
+const FIRST_FORMS = /^[\s(（=]*~(?:[\s,，/]*~)*[\s)）,，]+(?=(?:[a-z]+\. ?)*[\u4e00-\u9fff])(?!的)/
+
 /** A meaning that asks for its word: where it says that itself, as an example, a phrase or its other spelling does, it has a ~, as dictionaries have. */
 export function withoutWord(meaning: string, word: string): string {
   const wanted = word.toLowerCase().match(ENGLISH) ?? []
@@ -23,5 +26,5 @@ export function withoutWord(meaning: string, word: string): string {
     asked += `${meaning.slice(rest, found[at].index)}~`
     rest = last.index + last[0].length
   }
-  return asked + meaning.slice(rest)
+  return asked ? (asked + meaning.slice(rest)).replace(FIRST_FORMS, '') : meaning
 }

@@ -175,6 +175,8 @@ it('never says its word in its own meaning', () => {
     ['barely', 'adv. 勉强 He could barely read.', 'adv. 勉强 He could ~ read.'],
     ['get rid of', '摆脱 We got rid of it.', '摆脱 We ~ it.'],
     ['begin', 'v. 开始 (began, begun)', 'v. 开始 (~, ~)'],
+    ['begin', '(began, begun) 开始', '开始'],
+    ['go', 'went gone 去', '去'],
     ['centimetre', '(美centimeter) n. 公分', '(美~) n. 公分'],
     ['art', 'n. 艺术 an article', 'n. 艺术 an article'],
     ['a', 'a. 一个', 'a. 一个'],
