@@ -138,7 +138,7 @@ export async function previewUserWordbookImport(form: HTMLFormElement) {
       const read = mode === 'complete' ? parseCompleteVocabularyJson : parsePastedVocabularyPairs
       const { items, errors } = read(source, mode === 'complete' ? {} : { maxItems: MOST_ENTRIES })
       const isWhole = mode === 'complete' || errors.some(({ lineNumber }) => lineNumber === 0)
-      if (mode === 'simple' && !CHINESE.test(source))
+      if (mode === 'simple' && !items.length && errors.some(({ source }) => !CHINESE.test(source)))
         throw new AppError('没有中文释义。只有英文的单词或文章，请用“材料导入”，会自动配上释义')
       if (!items.length || (errors.length && isWhole)) throw new AppError(issuesText(errors) || '请检查输入格式')
       return { matched: await matchOfficialContent(items), unread: errors }
