@@ -133,11 +133,13 @@ async function takeNewRevision({ wordbook }: RevisionContent, current: () => boo
   await changeRevision(next, null, current)
 }
 
-/** For the names of the books that items were learned in. */
+/** For the names of the books that items were learned in, and that a teacher asks for. */
 async function readOfficialBooks(current: () => boolean) {
   if (BOOKS.length > 0) return
   const published = await loadPublishedBookCatalog().catch(() => null)
-  if (published && current()) applyPublishedBookCatalog(published)
+  if (!published || !current()) return
+  applyPublishedBookCatalog(published)
+  render()
 }
 
 /**
