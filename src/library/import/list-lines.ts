@@ -80,7 +80,7 @@ function withoutPages(lines: readonly Line[]): Line[] {
 const BEFORE = new RegExp(
   `^(?:${[
     // Signs, but not the hyphen of “-able”, and boxes to tick
-    '[^\\p{L}\\p{N}\\p{Sc}°.([（【「/{-]|-\\s+|[([（][ ivx]{0,4}[)\\]）]',
+    `[^\\p{L}\\p{N}\\p{Sc}°.([（【「/{“-]|“(?![${HAN}])|-\\s+|[([（][ ivx]{0,4}[)\\]）]`,
     // “A. above”, “②”, “(3) able”
     '[A-Za-z][)）]|[A-Z][.、](?: (?=[a-z])|(?=[a-z]{3}))|[\\u2460-\\u249b]|\\d\\u20e3',
     '[([（【「]?\\d{1,4}\\s*[\\t.、,，:：)）\\]】」]\\s*(?=[^\\d\\s])',
@@ -91,7 +91,7 @@ const BEFORE = new RegExp(
 )
 /** Without a sign behind it, a number may belong to the entry: “24 hours”. In a list there is a next one. */
 const BARE_NUMBER = new RegExp(
-  `(?:(?<=^|\\t)|(?<= {2}|\\u3000{2}|[${HAN}] )(?=\\d+ [A-Za-z]))(\\d{1,4})(?:[ \\t]{1,9}(?=[^\\d\\s.,、)])|(?=[a-z]{3}))`,
+  `(?:(?<=^|\\t)|(?<= {2}|\\u3000{2}|[${HAN}] )(?=\\d+ {1,9}[A-Za-z]))(\\d{1,4})(?:[ \\t]{1,9}(?=[^\\d\\s.,、)])|(?=[a-z]{3}))`,
   'g',
 )
 

@@ -306,6 +306,9 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['wolf', '（wolves）n. 狼'],
     ],
     ['by the way 顺便说一下\nside by side 并肩', ['by the way', '顺便说一下'], ['side by side', '并肩']],
+    ['adapt n. 改编\nv.（使）适应\ncalm\nvt.（使）平静', ['adapt', 'n. 改编；v.（使）适应'], ['calm', 'vt.（使）平静']],
+    ['“一带一路”倡议 the Silk Road\n高铁 high-speed rail', ['the Silk Road', '“一带一路”倡议'], ['high-speed rail', '高铁']],
+    ['1  Monday  星期一    2  Tuesday  星期二', ['Monday', '星期一'], ['Tuesday', '星期二']],
     [
       'catch,抓住\ncatch a cold,感冒\ntake the train,坐火车\nlie, lay, lain 躺',
       ['catch', '抓住'],
