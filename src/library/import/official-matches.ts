@@ -8,7 +8,7 @@ import { normalizePreviewMatches, type VocabularyImportItem } from './vocabulary
 const WITH_ANOTHER = /^(([a-z])[a-z'-]*)(?: ?\(\2[a-z.]+\)|\((?:e?s|ren)\)|\/\2[a-z.]+)$/i
 
 /** Names, abbreviations and what is joined by signs are none. */
-const WORDS = /(?<![\w.'/-])[a-z]{4,30}(?![\w.'/-])/g
+const WORDS = /(?<![\p{L}\d_.'/-])[a-z]{4,30}(?![\p{L}\d_.'/-])/gu
 const wordsOf = ({ inputText }: VocabularyImportItem): readonly string[] => inputText.match(WORDS) ?? []
 
 /** Entries with the official content that the backend finds for them. */
