@@ -146,9 +146,12 @@ function turned(text: string): string {
 const FORMS = new RegExp(
   `^([A-Za-z]+)([\\s,，/→—–-]{1,3}|\\s?[(（])([A-Za-z]+(?:/[A-Za-z]+)?(?:\\2[A-Za-z]+(?:/[A-Za-z]+)?)?)(?![A-Za-z/.])(?=[^A-Za-z]*(?:[a-z]{1,4}\\. ?)?[${HAN}])`,
 )
+/** “so-so”, “bye bye” */
+const OWN_WORD = /^(?:([a-z]+)[ -]\1|much more)$/i
 /** A word with its own forms in the next column: “catch a cold” has none. */
 const withForms = (entry: string) =>
   entry.replace(FORMS, (written, word: string, sign: string, forms: string) =>
+    !OWN_WORD.test(word + sign + forms) &&
     forms.match(/[A-Za-z]+/g)!.every(form => exampleLookupVariants(form).includes(word.toLowerCase()))
       ? `${word}\t${/[(（]/.exec(sign) ?? ''}${forms}`
       : written,

@@ -305,6 +305,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['see', '(saw/seen) 看见'],
       ['wolf', '（wolves）n. 狼'],
     ],
+    ['so-so 一般般\nBye bye 再见\nmuch more 更多', ['so-so', '一般般'], ['Bye bye', '再见'], ['much more', '更多']],
     ['by the way 顺便说一下\nside by side 并肩', ['by the way', '顺便说一下'], ['side by side', '并肩']],
     ['adapt n. 改编\nv.（使）适应\ncalm\nvt.（使）平静', ['adapt', 'n. 改编；v.（使）适应'], ['calm', 'vt.（使）平静']],
     ['“一带一路”倡议 the Silk Road\n高铁 high-speed rail', ['the Silk Road', '“一带一路”倡议'], ['high-speed rail', '高铁']],
