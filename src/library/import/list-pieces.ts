@@ -29,8 +29,8 @@ const NAME = '(?:noun|verb|adjective|adverb|preposition|conjunction|pronoun)'
 const WRITTEN_OUT = `${NAME}(?=[\\s:：)）]*[${HAN}])(?![^A-Za-z]{0,12}词)`
 /** One or several, as in “vt. & n.” and “adj/adv”; without dots only where Chinese follows. */
 const LABEL = `(?:(?:${DOTTED}(?:(?![A-Za-z])|(?=${DOTTED}|${LETTER_WORD}))[\\s/&,]*)+|${PLAIN}(?:\\s*[/&,]\\s*${PLAIN}){0,3}(?=[\\s:：]*(?:[${HAN}(（]|$))|${WRITTEN_OUT})`
-/** Also before a meaning like “（使）平静”. */
-const ONLY_LABEL = new RegExp(`^[\\s(（[【]*(?:${LABEL}\\s*)+[)）\\]】:：]*\\s*[(（]?$`)
+/** Also before a meaning like “（使）平静” and “……的”. */
+const ONLY_LABEL = new RegExp(`^[\\s(（[【]*(?:${LABEL}\\s*)+[)）\\]】:：]*\\s*[(（“…]*$`)
 export const isLabel = (text: string) => text.length < 80 && ONLY_LABEL.test(text)
 const ONLY_NAMES = new RegExp(`^${NAME}(?:[\\s,/&]+${NAME})*$`, 'i')
 /** What stands in brackets may be written out, as AI chats do: “Abandon (verb) – 放弃”. */
