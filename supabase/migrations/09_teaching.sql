@@ -215,13 +215,14 @@ $$;
 
 -- It is completed when the first day of every entry is behind the student or the entry is known, in whatever book that was learned. One
 -- that is just being changed waits for the next answer: to wait for it here could lock out whoever deletes the book.
+-- The tasks are found as an array, at once: with `in`, a plan that is kept from when nobody had a book looks for them anew for each task.
 create function private.complete_wordbooks(p_students uuid[]) returns void
 language plpgsql security definer set search_path = '' as $$
 begin
   -- Once it begins, another version of a book takes the place of the one that a student had before. Of one that is completed, `updated_at` says
   -- when that was.
   update public.user_wordbook_assignments set status = 'expired', updated_at = now()
-  where id in (
+  where id = any (array(
     select given.id from public.user_wordbook_assignments given
     join public.user_wordbook_revisions revision on revision.id = given.revision_id
     where given.student_id = any (p_students) and given.status = 'active'
@@ -233,9 +234,9 @@ begin
           and version.wordbook_id = revision.wordbook_id and version.id <> revision.id
       )
     for update of given skip locked
-  );
+  ));
   update public.user_wordbook_assignments set status = 'completed', updated_at = now()
-  where id in (
+  where id = any (array(
     select given.id from public.user_wordbook_assignments given
     where given.student_id = any (p_students) and given.status = 'active'
       and exists (select from public.user_wordbook_revision_items where revision_id = given.revision_id)
@@ -251,7 +252,7 @@ begin
         order by item.source_order desc limit 1
       ) is null
     for update skip locked
-  );
+  ));
 end $$;
 
 create function private.complete_wordbook_assignments() returns trigger
