@@ -18,11 +18,11 @@ export const messageText = (message: Said): string =>
 // Within a line
 
 /**
- * Each can begin at only so many places, so that a line of nothing but marks is read in one go. Two underscores are a mark, and more of them, or
- * some that stand alone, the blank of an exercise.
+ * Each can begin at only so many places, so that a line of nothing but marks is read in one go. Two underscores are a mark, and more of them,
+ * some that stand alone, or those around a number, the blank of an exercise.
  */
 const INLINE =
-  /(`{1,9})([^`\r\n]+)\1|\*\*([^*\r\n]+)\*\*|(?<!_)__(?=[^\s_])([^_\r\n]*[^\s_])__(?!_)|\*([^\s*](?:[^*\r\n]*[^\s*])?)\*|\*{2,}|[丨│｜]|^\*|\*$/g
+  /(`{1,9})([^`\r\n]+)\1|\*\*([^*\r\n]+)\*\*|(?<!_)__(?=[^\s_\d])([^_\r\n]*[^\s_])__(?!_)|\*([^\s*](?:[^*\r\n]*[^\s*])?)\*|\*{2,}|[丨│｜]|^\*|\*$/g
 
 function inlineMarkup(text: string): Markup {
   const parts: (string | Markup)[] = []
