@@ -118,7 +118,9 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
     [
       'get_teacher_dashboard',
       {},
-      { modelResult: { students: { items: [{ name: '小雨', thisWeek }] }, assignments: { items: [{ total: 1 }] } } },
+      {
+        modelResult: { students: { items: [{ name: '小雨', thisWeek }] }, wordbooks: { items: [{ given: [{ learned: ['小雨 0/1'] }] }] } },
+      },
     ],
     ['word_coaching', { action: 'overview' }, { students: [{ id: student.id }] }],
     ['word_coaching', { action: 'paper', ...place, wordIds }, { verified: true }],

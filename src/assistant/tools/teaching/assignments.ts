@@ -316,12 +316,22 @@ async function weekOfClass(studentIds: readonly string[], context: ToolContext) 
   }
 }
 
+/** How far the students are with a book, those with the same task in one row: in a term, a class has hundreds of these tasks. */
+function progressOf(assignments: readonly TeacherWordbookAssignment[]) {
+  const tasks = new Map<string, string[]>()
+  for (const { status, start_date, due_date, daily_new_words, student_name, learned_count, total_count } of assignments) {
+    const task = JSON.stringify({ status, startDate: start_date, dueDate: due_date, dailyNewWords: daily_new_words })
+    tasks.set(task, [...(tasks.get(task) ?? []), `${student_name} ${learned_count}/${total_count}`])
+  }
+  return [...tasks].map(([task, learned]) => ({ ...JSON.parse(task), learned }))
+}
+
 export const getTeacherDashboard = tool({
   name: 'get_teacher_dashboard',
   title: '读取教学任务',
   reads: true,
   description:
-    '读取当前账号教师词书、真实布置、默写任务（notHandedIn是没交的人），及全部学生最近学习的日期、本周合计和近7天每天新学、复习的词数（排名、谁没背看这里）。布置了哪些任务用manage_learning_task的list，那里还有官方词书的。',
+    '读取当前账号教师词书、布置给了谁和各人背了多少（given）、默写任务（notHandedIn是没交的人），及全部学生最近学习的日期、本周合计和近7天每天新学、复习的词数（排名、谁没背看这里）。布置了哪些任务用manage_learning_task的list，那里还有官方词书的。',
   inputSchema: object(paging),
   roles: ['teacher', 'admin'],
   accountData: true,
@@ -332,7 +342,6 @@ export const getTeacherDashboard = tool({
       const found = pageOf(items, wanted)
       return { ...found, items: found.items.map(show) }
     }
-    const assignments = dashboard.wordbooks.flatMap(({ title, assignments }) => assignments.map(row => ({ title, ...row })))
     const shown = pageOf(dashboard.students, wanted)
     const ids = shown.items.map(({ id }) => id)
     const weekOf = await weekOfClass(ids, context)
@@ -345,17 +354,7 @@ export const getTeacherDashboard = tool({
         revisionId: book.current_revision_id,
         items: book.item_count,
         archived: Boolean(book.archived_at),
-      })),
-      assignments: page(assignments, row => ({
-        id: row.id,
-        title: row.title,
-        student: row.student_name,
-        status: row.status,
-        startDate: row.start_date,
-        dueDate: row.due_date,
-        dailyNewWords: row.daily_new_words,
-        learned: row.learned_count,
-        total: row.total_count,
+        given: progressOf(book.assignments),
       })),
       papers: page(dashboard.papers, paper => ({
         id: paper.id,
