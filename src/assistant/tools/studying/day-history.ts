@@ -4,7 +4,7 @@ import { keyOf } from '../../../engine/items.ts'
 import type { ContentType, StudyDay, StudyItem } from '../../../engine/types.ts'
 import { type HistoryDay, wordsOfStudentsDay, wordsOfStudyDay, wrongWordsOfDay } from '../../../learning/history-day.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
-import { actionFailed, run, type ToolContext, type ToolResult } from '../tool.ts'
+import { actionFailed, nothingThere, run, type ToolContext, type ToolResult } from '../tool.ts'
 import { studentFor } from './book-source.ts'
 
 /** What a learner has met, for the assistant's papers and stories: the user's own days, and those of students. */
@@ -54,6 +54,6 @@ export async function getStudyItems({ scope, studentId, studyDay }: StudyItemsAr
   const day = studyDay ?? currentStudyDay()
   const { items, incomplete, unresolvedCount } = await readExportHistory(day, scope === 'today-new' ? 'new' : 'review', owner, context)
   if (incomplete || unresolvedCount > 0) throw actionFailed('所选学习记录尚未完整读取，请联网后重试', 'ASSISTANT_STUDY_HISTORY_INCOMPLETE')
-  if (items.length === 0) throw actionFailed('所选学习日没有对应的已完成词汇', 'ASSISTANT_STUDY_HISTORY_EMPTY')
+  if (items.length === 0) throw nothingThere(`${day}${scope === 'today-new' ? '新学' : '复习'}过的词`)
   return { items, studentId: owner, scope, studyDay: day, incomplete, unresolvedCount }
 }

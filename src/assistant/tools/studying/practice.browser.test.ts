@@ -203,6 +203,6 @@ it('tells a teacher what a student has learnt on a day, entries that no official
       ['zorbify', '佐比化'],
     ].sort(),
   )
-  await expect(read({})).rejects.toMatchObject({ code: 'ASSISTANT_STUDY_HISTORY_EMPTY' })
+  await expect(read({})).rejects.toMatchObject({ code: 'CONTENT_NOT_FOUND' })
   await expect(read({ studyDay: '2999-01-01' })).rejects.toThrow('请选择今天或之前的学习日期')
 })
