@@ -1,5 +1,5 @@
 import { withoutRadicals } from '../../engine/meaning.ts'
-import { exampleLookupVariants } from '../../engine/word-forms.ts'
+import { exampleLookupVariants, irregularPlurals } from '../../engine/word-forms.ts'
 import { chineseAt, goesOn, isBetween, isLabel, LONGEST_ENTRY, piecesOf } from './list-pieces.ts'
 import { CHINESE, HAN } from './vocabulary-rows.ts'
 
@@ -148,11 +148,12 @@ const FORMS = new RegExp(
   'u',
 )
 /** “so-so”, “bye bye” */
-const OWN_WORD = /^(?:([a-z]+)[ -]\1|much more)$/i
+const PHRASE = /^(?:([a-z]+)[ -]\1|much more)$/i
+const isPhrase = (text: string, word: string) => PHRASE.test(text) && !irregularPlurals.get(word)?.flat().includes(word)
 /** A word with its own forms in the next column: “catch a cold” has none. */
 const withForms = (entry: string) =>
   entry.replace(FORMS, (written, word: string, sign: string, forms: string) =>
-    !OWN_WORD.test(word + sign + forms) &&
+    !isPhrase(word + sign + forms, word) &&
     forms.match(/[A-Za-z]+/g)!.every(form => exampleLookupVariants(form).includes(word.toLowerCase()))
       ? `${word}\t${/[(（]/.exec(sign) ?? ''}${forms}`
       : written,
