@@ -144,7 +144,7 @@ function turned(text: string): string {
 
 /** “go went gone 去”, “lie, lay, lain 躺”, “box - boxes 盒子”, “go (went/gone) 去” */
 const FORMS = new RegExp(
-  `^([A-Za-z]+)([\\s,，/→—–-]{1,3}|\\s?[(（])([A-Za-z]+(?:/[A-Za-z]+)?(?:\\2[A-Za-z]+(?:/[A-Za-z]+)?)?)(?![\\p{Script=Latin}/.])(?=[^A-Za-z]*(?:[a-z]{1,4}\\. ?)?[${HAN}])`,
+  `^([A-Za-z]+)([\\s,，/→—–-]{1,3}|\\s?[(（])([A-Za-z]+(?:/[A-Za-z]+)?(?:\\2[A-Za-z]+(?:/[A-Za-z]+)?)?)(?!:?[\\p{Script=Latin}ː/.])(?=[^A-Za-z]*(?:[a-z]{1,4}\\. ?)?[${HAN}])`,
   'u',
 )
 /** “so-so”, “bye bye” */

@@ -9,7 +9,7 @@ import { CHINESE, HAN, MAX_MEANING } from './vocabulary-rows.ts'
 type Kind = 'e' | 'c' | 'l' | 'f' | 'n' | 't' | '-'
 
 /** Chinese words that begin with letters, and what is counted: 1990年代, 12个. */
-const LETTER_WORD = '(?:AA制|B超|IC卡|IP[地电]|K歌|SIM卡|T恤|U盘|X光|X射线|\\d+(?:世纪|年(?!级)|[月天个岁至到]|小时|分钟))'
+const LETTER_WORD = '(?:AA制|B超|IC卡|IP[地电]|K歌|SIM卡|T[恤形型]|U盘|X光|X射线|\\d+(?:世纪|年(?!级)|[月天个岁至到]|小时|分钟))'
 const FIRST_CHINESE = new RegExp(`(?<![A-Za-z\\d])${LETTER_WORD}|[${HAN}]`)
 /** Where a text becomes Chinese; -1 when it never does. */
 export const chineseAt = (text: string) => text.search(FIRST_CHINESE)

@@ -306,11 +306,12 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['wolf', '（wolves）n. 狼'],
     ],
     [
-      'so-so 一般般\nBye bye 再见\nmuch more 更多\nso /soʊ/ 如此\nleaf leaves树叶\nsheep sheep 绵羊\nof\nprep. ……的',
+      'so-so 一般般\nBye bye 再见\nmuch more 更多\nso /soʊ/ 如此\nflu /fluː/ 流感\nleaf leaves树叶\nsheep sheep 绵羊\nof\nprep. ……的',
       ['so-so', '一般般'],
       ['Bye bye', '再见'],
       ['much more', '更多'],
       ['so', '如此'],
+      ['flu', '流感'],
       ['leaf', 'leaves树叶'],
       ['sheep', 'sheep 绵羊'],
       ['of', 'prep. ……的'],
