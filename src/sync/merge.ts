@@ -157,8 +157,13 @@ export function mergeRemoteUnmatchedProgress(rows: readonly Loose[] | null = [])
     const key = progressKeyOf('unmatched', id)
     const unsent = answers.get(key)
     if (!row.merged_at) mergeRow(changed, { type: 'unmatched', key, id, row, local: entryAt(key), answers: unsent })
-    // The backend's reply to the answers that wait says where they belong.
     else if (!unsent) mergeFolded(changed, id, row, remoteProgressStateClock(row))
+    // The backend's reply to the answers that wait says where they belong. Until then the days know that both are one.
+    else {
+      const [mergedToWordId, mergedToPhraseId] = [textOf(row.merged_to_word_id), textOf(row.merged_to_phrase_id)]
+      const local = entryAt(key)
+      if (local) setProgress(key, { ...local, mergedToWordId: mergedToWordId || null, mergedToPhraseId: mergedToPhraseId || null })
+    }
   }
   return changed
 }

@@ -371,6 +371,21 @@ describe('progress follows from the answers of all devices', () => {
     expect(pendingSync.progress).not.toHaveProperty('unmatched:u')
   })
 
+  it.each([0, 1])('counts an entry that has become an official word once while answers to it wait, %i days later', async daysAgo => {
+    await signIn(await makeAccount())
+    state.ui.lastFullSyncAt = 1
+    const day = addStudyDays(currentStudyDay(), -daysAgo)
+    const firstStudied = Date.now() - daysAgo * 86_400_000
+    setProgress('unmatched:u', normalizeProgress({ contentType: 'unmatched', contentId: 'u', firstStudied, updatedAt: firstStudied }))
+    Object.assign(dailyRecord(day), { newWordIds: ['unmatched:u'], newLearned: 1 })
+    state.pendingSync.learningEvents = [{ event_id: 'e', content_type: 'unmatched', user_entry_id: 'u' } as unknown as LearningEvent]
+    const row = { first_studied_at: iso(firstStudied), client_state_updated_at: iso(firstStudied) }
+    mergeRemoteProgress([{ ...row, word_id: 'w' }])
+    mergeRemoteUnmatchedProgress([{ ...row, user_entry_id: 'u', merged_at: iso(Date.now()), merged_to_word_id: 'w' }])
+    mergeRemoteDaily([{ study_date: day, new_words: 1, updated_at: iso(firstStudied) }] as never)
+    expect(dailyRecord(day).newLearned).toBe(1)
+  })
+
   it('knows how often a phrase was answered, also on another device', () => {
     mergeRemotePhraseProgress([{ phrase_id: 'p', correct_count: 3, wrong_count: 2, client_state_updated_at: iso(5) }])
     expect(state.progress['phrase:p'].reviewCount).toBe(5)

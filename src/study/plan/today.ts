@@ -55,25 +55,22 @@ function toldItems(day: StudyDay) {
   )
 }
 
-/** The official items that a record lists as the entries of word books that they were on the day. */
-const listedAsEntries = ({ newWordIds, reviewWordIds }: DailyActivityRecord) =>
-  new Set([...newWordIds, ...reviewWordIds].map(id => entryAt(id)).flatMap(entry => entry?.mergedToWordId ?? entry?.mergedToPhraseId ?? []))
+/** The official items that entries of word books, as days list these, have become. */
+const madeOfficial = (ids: readonly string[]) =>
+  new Set(ids.map(id => entryAt(id)).flatMap(entry => entry?.mergedToWordId ?? entry?.mergedToPhraseId ?? []))
 
 /**
  * Makes a day's record say what the progress tells of all books. For events: an answer counts itself afterwards. An earlier day keeps what
  * the progress no longer tells of, and so does every day while other devices' answers can be missing.
  */
 export function reconcileDailyRecord(day: StudyDay = currentStudyDay(), record: DailyActivityRecord = dailyRecord(day)) {
-  const before = listedAsEntries(record)
-  for (const { list, count, ids } of toldItems(day)) {
-    const gone = record.gone?.[count] ?? 0
-    if (day === currentStudyDay() && progressIsWhole()) {
-      record[list] = ids
-      record[count] = ids.length + gone
-    } else {
-      record[list] = [...new Set([...record[list], ...ids])].filter(id => !before.has(id))
-      record[count] = Math.max(record[count], record[list].length + gone)
-    }
+  const isTold = day === currentStudyDay() && progressIsWhole()
+  const told = toldItems(day).map(({ list, count, ids }) => ({ list, count, ids: isTold ? ids : [...new Set([...record[list], ...ids])] }))
+  const twice = madeOfficial(told.flatMap(({ ids }) => ids))
+  for (const { list, count, ids } of told) {
+    record[list] = ids.filter(id => !twice.has(id))
+    const found = record[list].length + (record.gone?.[count] ?? 0)
+    record[count] = isTold ? found : Math.max(record[count], found)
   }
 }
 
