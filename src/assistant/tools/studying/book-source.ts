@@ -156,8 +156,10 @@ export function selectItems(
   if (wanted.size > 0) {
     chosen = items.filter(item => namesOf(item).some(name => wanted.has(name)))
     const found = new Set(chosen.flatMap(namesOf))
-    if ([...wanted].some(id => !found.has(id))) {
-      throw new AppError('部分指定词条不在当前可访问词书中', { code: 'ASSISTANT_ITEM_SCOPE_MISMATCH', recoverable: true })
+    const missing = [...wanted].filter(id => !found.has(id))
+    if (missing.length > 0) {
+      const message = `所选范围里没有：${missing.join('、')}`
+      throw new AppError(message, { code: 'ASSISTANT_ITEM_SCOPE_MISMATCH', recoverable: true })
     }
   }
   if (quantity !== undefined) {
