@@ -161,7 +161,7 @@ const sectionHead = (title: string, note: string) => html`<div class="section-he
 
 function taskMarkup({ book, task, taskSource, beside }: Figures): Markup {
   const { bookComplete, complete, due, percent } = task
-  const head = complete ? '今日任务已完成 ✓' : bookComplete ? '继续完成今天的复习' : '继续完成今天的目标'
+  const head = complete ? (beside ? '这本词书今天已完成' : '今日任务已完成 ✓') : bookComplete ? '继续完成今天的复习' : '继续完成今天的目标'
   const entry = (label: string, value: number, of?: number) =>
     html`<div><dt>${label}</dt><dd>${value}${of !== undefined && html`<small>/${of}</small>`}</dd></div>`
   return html`${sectionHead('今日任务', `${percent}%`)}
@@ -174,7 +174,11 @@ function taskMarkup({ book, task, taskSource, beside }: Figures): Markup {
         ${entry('今日复习', task.reviewCompletedCount, task.reviewTarget)}
         ${bookComplete ? entry('待复习', due) : entry('剩余任务', leftToday(task))}
       </dl>
-      ${beside && html`<p class="note">只计当前词书。老师今天还布置了：${beside}</p>`}
+      ${
+        beside &&
+        html`<p class="note">只计当前词书。老师今天还布置了：${beside}</p>
+          <button class="button secondary compact" type="button" data-route="people">打开任务</button>`
+      }
       ${task.newInAll > task.newCount && html`<p class="note">今天在全部词书中共新学 ${task.newInAll}</p>`}
       ${due > 0 && html`<p class="note">待复习含今日到期 ${task.dueToday} · 逾期 ${task.overdue}</p>`}
     </section>`
