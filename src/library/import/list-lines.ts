@@ -1,5 +1,5 @@
 import { withoutRadicals } from '../../engine/meaning.ts'
-import { exampleLookupVariants, irregularPlurals } from '../../engine/word-forms.ts'
+import { exampleLookupVariants, irregularPlurals, irregularVerbs } from '../../engine/word-forms.ts'
 import { chineseAt, goesOn, isBetween, isLabel, LONGEST_ENTRY, piecesOf } from './list-pieces.ts'
 import { CHINESE, HAN } from './vocabulary-rows.ts'
 
@@ -147,9 +147,11 @@ const FORMS = new RegExp(
   `^([A-Za-z]+)([\\s,，/→—–-]{1,3}|\\s?[(（])([A-Za-z]+(?:/[A-Za-z]+)?(?:\\2[A-Za-z]+(?:/[A-Za-z]+)?)?)(?!:?[\\p{Script=Latin}ː/.])(?=[^A-Za-z]*(?:[a-z]{1,4}\\. ?)?[${HAN}])`,
   'u',
 )
-/** “so-so”, “bye bye” */
-const PHRASE = /^(?:([a-z]+)[ -]\1|much more)$/i
-const isPhrase = (text: string, word: string) => PHRASE.test(text) && !irregularPlurals.get(word)?.flat().includes(word)
+/** “so-so”, “bye bye”, “many more” */
+const PHRASE = /^(?:([a-z]+)[ -]\1|[a-z]+ more)$/i
+/** “sheep sheep” and “cut cut” are none. */
+const isPhrase = (text: string, word: string) =>
+  PHRASE.test(text) && ![irregularPlurals, irregularVerbs].some(table => table.get(word)?.flat().includes(word))
 /** A word with its own forms in the next column: “catch a cold” has none. */
 const withForms = (entry: string) =>
   entry.replace(FORMS, (written, word: string, sign: string, forms: string) =>
