@@ -3,8 +3,8 @@ import { exampleLookupVariants } from './word-forms.ts'
 
 const ENGLISH = /[A-Za-z][A-Za-z'’-]*/g
 
-/** “~ ~ 开始”, “(~, ~) v. 开始”: forms of the word that stood before its meaning. */
-const FIRST_FORMS = /^[\s(（=]*~(?:[\s,，/]*~)*[\s)）,，]+(?=(?:[a-z]+\. ?)*[\u4e00-\u9fff])(?!的)/
+/** “~ ~ 开始”, “(~, ~) v. 开始”, “~；~ 躺”: forms of the word that stood before its meaning. */
+const FIRST_FORMS = /^[\s()（）=~,，；/—–-]*~[\s)）,，；/—–-]+(?=(?:[a-z]+\. ?)*[\u4e00-\u9fff])(?!的)/
 
 /** A meaning that asks for its word: where it says that itself, as an example, a phrase or its other spelling does, it has a ~, as dictionaries have. */
 export function withoutWord(meaning: string, word: string): string {
