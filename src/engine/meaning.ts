@@ -10,7 +10,9 @@ export interface SynonymGroup {
 
 const NAME = `(?:${PART_OF_SPEECH})`
 // An abbreviation ends with a dot or before a blank: "NBA" or "n次方" at the beginning of a sense is no label.
-const PREFIX = new RegExp(`^(?:${NAME}(?:\\.|(?=[\\s/+]|$))(?:\\s*[/+]\\s*)?)+\\s*`, 'i')
+const PREFIX = new RegExp(`^(?:${NAME}(?:\\.|(?=[\\s/+&]|$))(?:\\s*[/+&]\\s*)?)+\\s*`, 'i')
+/** “a. 能干的”, “ad. 大约”: so many lists for exams write “adj.” and “adv.” */
+const SHORTEST = /(?<![A-Za-z])a(d?)\.(?!m\b)/g
 /** What may divide two parts of speech. It begins at one place only: in every other way, a meaning of many empty lines is read for minutes. */
 const GAP = new RegExp(`(?<![;；\\s])[;；\\s]+(?=${NAME}\\.)`, 'gi')
 const FIRST = new RegExp(`(?:^|[;；\\n])\\s*(${NAME})\\.`, 'i')
@@ -94,9 +96,9 @@ export interface MeaningItem extends WordedItem {
   meaning?: string
 }
 
-/** The item's meaning as its book has it, with the rare senses of listed words. */
+/** The item's meaning as its book has it, with the usual parts of speech and the rare senses of listed words. */
 export function rawMeaningOf(item: MeaningItem): string {
-  const text = item.meaning?.trim() ?? ''
+  const text = (item.meaning?.trim() ?? '').replace(SHORTEST, (_, adverb) => (adverb ? 'adv.' : 'adj.'))
   return meaningOf(item, text) || text
 }
 

@@ -180,7 +180,7 @@ it('never says its word in its own meaning', () => {
     ['lie', 'lay, lain 躺', '躺'],
     ['centimetre', '(美centimeter) n. 公分', '(美~) n. 公分'],
     ['art', 'n. 艺术 an article', 'n. 艺术 an article'],
-    ['a', 'a. 一个', 'a. 一个'],
+    ['a', 'a. 一个', 'adj. 一个'],
   ]
   for (const [word, meaning, asked] of cases) {
     const target = item('asked', word, meaning)
