@@ -99,6 +99,8 @@ async function maintain() {
     vacuumed = Date.now()
     await db.exec('vacuum analyze')
   }
+  // One session serves everybody for months, and keeps the plans of its procedures: those from when a table was empty take seconds by now.
+  await db.exec('discard plans')
   await db.exec('checkpoint')
 }
 let vacuumed = 0
