@@ -284,8 +284,10 @@ test('an entry of a word book that was written wrong can be learned, and nobody 
   await base.as(classmate, claim, [classmate, id(1), user_entry_id])
   expect(await base.call(classmate, 'get_student_unmatched_items', { ...asTaught, p_student_id: classmate })).toEqual([])
   expect(await base.call(classmate, 'get_unmatched_learning_items', { p_entry_ids: [user_entry_id] })).toEqual([])
+  // What was learned of it before doesn't outweigh the next mistake.
+  await submit(student, await scan(student, await create(teacher, { items, p_source_revision_id: book.revision_id })), ['spelling'])
   const [progress] = await base.as(student, 'select user_entry_id, weakness_score from user_unmatched_word_progress')
-  expect(progress).toEqual({ user_entry_id, weakness_score: 3 })
+  expect(progress).toEqual({ user_entry_id, weakness_score: 5 })
 
   // What its learner marks as known isn't among the weak words.
   await base.db.exec(`insert into user_unmatched_marks (user_id, user_entry_id, is_mastered_override, updated_at)

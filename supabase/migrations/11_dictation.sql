@@ -437,7 +437,7 @@ begin
     'wrong_count', 1, 'review_count', 1, 'weakness_score', greatest(weakness + 2, 3), 'review_correct_streak', 0,
     'last_result', 'wrong', 'last_direction', p_direction, 'last_weak_reason', '默写答错', 'last_weak_event_at', clock,
     'weak_entered_at', case when weakness < 3 then clock else (present ->> 'weak_entered_at')::timestamptz end,
-    'client_state_updated_at', clock
+    'client_state_updated_at', clock, 'state_clocks', present -> 'state_clocks'
   ) || case when present ->> 'mastery_stage' = 'mastered' then '{"mastery_stage": "consolidating", "status": "fuzzy"}' else '{}'::jsonb end);
 end $$;
 
