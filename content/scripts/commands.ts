@@ -6,6 +6,7 @@ const commands: Record<string, () => Promise<{ default: () => void }>> = {
   review: () => import('./review.ts'),
   order: () => import('./order-dictionary.ts'),
   readers: () => import('./readers.ts'),
+  translations: () => import('./common-words.ts'),
   options: () => import('./courses/formation-options.ts'),
 }
 

@@ -585,6 +585,35 @@ test('a title or a closing remark on one side only moves no translation', () => 
     expect(parseImport(lines(name, ...english, '', nameZh, ...chinese))).toMatchObject({ chapters: [], paragraphPairs: pairs })
 })
 
+test('lines go together by what they say, also where all are as long as each other', () => {
+  const song = [
+    { en: 'Streetlights blinking one by one', zh: '街灯一盏盏闪烁' },
+    { en: 'I’m still walking in my winter coat', zh: '我还穿着冬天的外套走着' },
+    { en: 'You said you’d call me when the snow was gone', zh: '你说雪化了就打给我' },
+    { en: 'Now it’s April and I’m missing you the most', zh: '如今四月了 我最想你' },
+    { en: 'Your old guitar is out of tune', zh: '你的旧吉他走音了' },
+    { en: 'I play it badly every night', zh: '我每晚都弹得很糟' },
+    { en: 'Somebody’s singing to the moon', zh: '有人在对月亮唱歌' },
+  ]
+  const [english, chinese] = [song.map(({ en }) => en), song.map(({ zh }) => zh)]
+  const ways = [
+    parseImport(lines('Paper Lanterns', ...english), lines(...chinese)),
+    parseImport(lines('Paper Lanterns', ...english), lines(...chinese, '（网友翻译）')),
+    parseImport(lines('纸灯笼', ...song.flatMap(({ en, zh }) => [zh, en]), '来源：网络')),
+  ]
+  for (const { paragraphPairs } of ways) {
+    // Of a line that may as well belong to the title, nothing is said.
+    expect(paragraphPairs.length).toBeGreaterThan(4)
+    expect(song).toEqual(expect.arrayContaining(paragraphPairs))
+  }
+  // What says something else is no translation, wherever it stands.
+  const others = ['比赛那天下着大雨。', '火车站就在邮局对面。', '请把门关上。', '他终于当上了船长。']
+  expect(parseImport(lines(...english.slice(0, 4).flatMap((en, i) => [en, others[i]])))).toMatchObject({
+    translation: '',
+    paragraphPairs: [],
+  })
+})
+
 test('a book and its translation, chapter by chapter or one behind the other', () => {
   const chapters = [
     ['Chapter 1 Snow', 'The snow fell all night.', '第一章 雪', '雪下了一整夜。'],

@@ -3,7 +3,7 @@ import { importedLines, type Language, type SentencePair } from '../article.ts'
 import { checkNumbers, findHeadings, type Heading, headingOf, type ImportedChapter, importedChapter, parse } from './headings.ts'
 import { detectLanguage } from './languages.ts'
 import { paragraphsOf } from './lines.ts'
-import { matchParagraphs, numbered, pairParagraphs, pairsOf, sizeOf, textOf, translatedSize } from './pairs.ts'
+import { matchParagraphs, numbered, pairParagraphs, pairsOf, sizeOf, textOf } from './pairs.ts'
 
 /** What a text that somebody brings in becomes. */
 export interface ParsedArticleImport {
@@ -48,7 +48,7 @@ export function parseImport(text: string, translation = '', { softWraps = false,
     pairs,
   } = given.trim() ? { content: whole, translation: withParagraphs(given, softWraps), pairs: known ?? [] } : languagesOf(whole)
   const chapters = parse(content, other, pairs)
-  const paragraphPairs = chapters.length > 0 ? [] : pairParagraphs(content, other, pairs)
+  const paragraphPairs = chapters.length > 0 ? [] : given.trim() ? pairParagraphs(content, other, pairs) : [...pairs]
   return { content, translation: other, chapters, sentencePairs: [], paragraphPairs }
 }
 
@@ -230,53 +230,21 @@ const cellsOf = (line: string) => {
   return cells.every(cell => /^:?-*:?$/.test(cell)) ? '' : cells.join('\t')
 }
 
-/** Whether blank lines stand between the pairs of paragraphs, and not within them. */
-function isGrouped(pieces: readonly (readonly string[])[]): boolean {
-  let [close, apart] = [0, 0]
-  for (const [i, line] of pieces.entries()) {
-    const next = pieces.slice(i + 1, i + 3).find(others => others.length > 0)
-    if (!line.length || !next || detectLanguage(line.at(-1)!) === detectLanguage(next[0])) continue
-    if (next === pieces[i + 1]) close += 1
-    else apart += 1
-  }
-  return apart > 0 && close >= apart
-}
-
-/** “翻译” alone may stand above sentences that somebody has to translate. */
-const TRANSLATION = /^(?:【翻译】|【?(?:译文|(?:参考|中文|全文|课文)(?:译文|翻译))(?:[】:：]|$))/
-/** “答案与解析”, “21. B 细节理解题。…” */
-const ANSWERS = /^(?:【|.{0,4}(?:答案|解析)[^。！？]*$|\d+[.．、]?\s*[A-G]\b)/
-/** What stands behind “参考译文”, up to the answers or the next text. “Passage A” there says what it translates. */
-function announced(lines: readonly string[], pieces: readonly (readonly string[])[]): Set<string> {
-  let isInside = false
-  const texts = pieces.flatMap((line, i) => {
-    const goesOn =
-      isInside && !ANSWERS.test(lines[i]) && !line.some(text => /^[^a-z]*[a-z].*[.!?]/.test(text) && detectLanguage(text) === 'en')
-    isInside = goesOn || TRANSLATION.test(lines[i])
-    return isInside ? line : []
-  })
-  return new Set(texts)
-}
-
 /** Only what translates something leaves its place, and only where most of the English has a translation and English is what stays. */
 function separated(lines: readonly string[]): Separated {
   const texts = lines.map(line => cellsOf(line.trim()).replace(LABEL, ''))
   const pieces = texts.map(text => text.split(CHANGE).filter(Boolean))
-  const rows = numbered(isGrouped(pieces) ? pieces.flatMap(line => (line.length > 0 ? line : [''])) : pieces.flat()).filter(
-    ({ text }) => text,
-  )
+  const rows = numbered(pieces.flat())
   const english = rows.filter(({ language }) => language === 'en')
   const chinese = rows.filter(({ language }) => language === 'zh')
-  const behind = announced(lines, pieces)
-  // A paper explains its answers in Chinese, too, and has many questions that nobody translates.
-  const ways = [chinese, chinese.filter(({ text }) => behind.has(text))].map((translations, i) => {
-    const matches = matchParagraphs(english, translations)
-    const expected = i === 0 ? english : matches.flatMap(({ en }) => en)
-    const fit = translatedSize(matches) - 0.55 * sizeOf(expected)
-    return { matches, fit: sizeOf(translations) > 2.5 * sizeOf(english) ? 0 : fit }
-  })
-  const [{ matches, fit }] = ways.toSorted((one, other) => other.fit - one.fit)
-  if (fit <= 0) return { content: lines.join('\n').trim(), translation: '', pairs: [] }
+  const matches = matchParagraphs(english, chinese)
+  const [share, shareZh] = [
+    sizeOf(matches.flatMap(({ en }) => en)) / sizeOf(english),
+    sizeOf(matches.flatMap(({ zh }) => zh)) / sizeOf(chinese),
+  ]
+  // A paper has many questions that nobody translates, and explains its answers.
+  if (!(Math.max(share, shareZh) > 0.4 && Math.min(share, shareZh) > 0.3))
+    return { content: lines.join('\n').trim(), translation: '', pairs: [] }
   const moved = new Set(matches.flatMap(({ zh }) => zh))
   const matched = new Set([...moved, ...matches.flatMap(({ en }) => en)])
   let next = 0

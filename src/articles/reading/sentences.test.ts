@@ -90,8 +90,8 @@ test('each sentence gets its translation', () => {
   ).toEqual(['他修理钟表。', '他自己却一只也没有。', '人们常常问他为什么。'])
   expect(found('One came. Two left.', '', [], [pair('One came. Two left.', '来了一个，走了两个。')])[0]).toEqual([
     'One came.',
-    '',
-    'paragraph',
+    '来了一个，走了两个。',
+    'structure',
   ])
   expect(alignSentences('One.\nTwo.', '一。\n二。', [], [], { lineBreaks: true }).map(({ id }) => id)).toEqual(['p0s0', 'p1s0'])
   // A title without a translation has none, though the translation ends with a remark that the text lacks.
