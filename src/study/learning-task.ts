@@ -6,7 +6,7 @@ import { render } from '../core/page/render.ts'
 import { pinAccount } from '../core/pin.ts'
 import { openRoom } from '../core/rooms.ts'
 import { normalizedProfileRole } from '../core/routes.ts'
-import { signedInId, state } from '../core/state.ts'
+import { onAccountSwitch, signedInId, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { activeUserWordbookAssignment } from '../learning/assignment.ts'
@@ -93,8 +93,25 @@ export async function refreshTaskContext(found: FoundTask, catalogue?: Promise<u
   saveState()
   const current = pinAccount()
   await catalogue
-  if (current() && !isBookInHand()) await takeUpGiven(task)
+  if (current()) await takeUpWhenFree()
+}
+
+/** A book was in hand when the task was read last. Who begins to study at once would never come to what a teacher has given. */
+let isDelayed = false
+onAccountSwitch(() => {
+  isDelayed = false
+})
+
+async function takeUpWhenFree() {
+  const current = pinAccount()
+  isDelayed = isBookInHand()
+  if (!isDelayed) await takeUpGiven(state.ui.learningTask)
   if (current()) tellAsked()
+}
+
+/** Call it when the study screen is left, while the next page is still to come. */
+export function takeUpDelayed() {
+  if (isDelayed) queueMicrotask(takeUpWhenFree)
 }
 
 /** What a teacher has given becomes the book in study, where the present one gives way. */

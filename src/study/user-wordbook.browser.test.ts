@@ -31,6 +31,7 @@ import { newToday, setGlobalDailyTarget, setTodayTarget, todayTarget } from './p
 import { leaveStudyPreview, openQuickStudy } from './preview.ts'
 import { prepareCurrentQuestion } from './question.ts'
 import { entryCorrectionSubmits, showUserWordbookCorrectionEditor } from './reports/correction.ts'
+import { studyPage } from './screen/screen.ts'
 import { ensureStudySession } from './session.ts'
 import { requestUserWordbookStudy } from './user-wordbook.ts'
 
@@ -306,6 +307,11 @@ test('every device goes on with the book that was opened last, and a student who
     return currentBookTitle()
   }
   const [phone, computer] = devices
+  // Who has begun to study before the task was known comes to it afterwards.
+  expect(await turnTo(phone, 'study')).not.toBe('第二课')
+  studyPage.leave?.()
+  state.route = 'home'
+  await expect.poll(currentBookTitle).toBe('第二课')
   expect([await turnTo(phone), await turnTo(computer)]).toEqual(['第二课', '第二课'])
   const next = await give('第三课', '2098-01-01')
   signIn(student)

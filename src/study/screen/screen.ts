@@ -33,6 +33,7 @@ import { loadItemWordRelations, relationsStatus } from '../card/relations.ts'
 import { loadTab } from '../card/tabs.ts'
 import { pronunciationMarkup, studyDetailMarkup, studyPassProgressMarkup, studyWordMarkup } from '../card/word-markup.ts'
 import { studyContentForQueueItem, studyContentOf } from '../content/content.ts'
+import { takeUpDelayed } from '../learning-task.ts'
 import { readLearningRecords } from '../local-state.ts'
 import { leaveStudyPreview } from '../preview.ts'
 import { prepareCurrentQuestion, scheduleNextStudyQuestion } from '../question.ts'
@@ -268,6 +269,7 @@ export const studyPage: Page = {
     stopItemStudyReadAloud()
     announce('')
     forgetBookCompletion()
+    takeUpDelayed()
   },
   back() {
     const run = studyRun()
