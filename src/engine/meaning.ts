@@ -13,6 +13,8 @@ const NAME = `(?:${PART_OF_SPEECH})`
 const PREFIX = new RegExp(`^(?:${NAME}(?:\\.|(?=[\\s/+&]|$))(?:\\s*[/+&]\\s*)?)+\\s*`, 'i')
 /** “a. 能干的”, “ad. 大约”: so many lists for exams write “adj.” and “adv.” */
 const SHORTEST = /(?<![A-Za-z])a(d?)\.(?!m\b)/g
+/** “n. 记录；/rɪˈkɔːd/ v. 录音”, as textbooks have it: the sound would be asked for, and tells the word. */
+const SOUND = /[/[][^\][/ˈəɪʊɔæʌɑɒɜθðʃʒŋː\u3400-\u9fff]*[ˈəɪʊɔæʌɑɒɜθðʃʒŋː][^\][/\u3400-\u9fff]*[\]/]/g
 /** What may divide two parts of speech. It begins at one place only: in every other way, a meaning of many empty lines is read for minutes. */
 const GAP = new RegExp(`(?<![;；\\s])[;；\\s]+(?=${NAME}\\.)`, 'gi')
 const FIRST = new RegExp(`(?:^|[;；\\n])\\s*(${NAME})\\.`, 'i')
@@ -96,9 +98,12 @@ export interface MeaningItem extends WordedItem {
   meaning?: string
 }
 
-/** The item's meaning as its book has it, with the usual parts of speech and the rare senses of listed words. */
+/** The item's meaning as its book has it, with the usual parts of speech, without sounds, and with the rare senses of listed words. */
 export function rawMeaningOf(item: MeaningItem): string {
-  const text = (item.meaning?.trim() ?? '').replace(SHORTEST, (_, adverb) => (adverb ? 'adv.' : 'adj.'))
+  const text = (item.meaning ?? '')
+    .replace(SOUND, '')
+    .replace(SHORTEST, (_, adverb) => (adverb ? 'adv.' : 'adj.'))
+    .trim()
   return meaningOf(item, text) || text
 }
 
