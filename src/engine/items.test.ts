@@ -25,7 +25,7 @@ describe('type and id of an item', () => {
     const entry = { contentType: 'word' as const, contentId: '5', userEntryId: 'e', userWordbookId: 'b', revisionId: 'r' }
     expect([studyItemCacheKey(entry), studyItemCacheKey({ ...entry, contentId: '' })]).toEqual(['word:5', ''])
     expect([privateStudyItemCacheKey(entry, entry), privateStudyItemCacheKey({ ...entry, revisionId: null }, entry)]).toEqual([
-      'word:5|b:r:e',
+      'word:5|b:e',
       '',
     ])
   })

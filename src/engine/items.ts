@@ -129,8 +129,8 @@ export function privateWordbookSourceFromProgress(item: UserWordbookSource | nul
   }
 }
 
-/** Tells the same content apart in several user word books and revisions; empty when the source is none. */
+/** Tells the same content apart in several user word books, whatever revision they are in; empty when the source is none. */
 export function privateStudyItemCacheKey(source: UserWordbookSource | null | undefined, item: ItemIdentity): string {
   const place = privateWordbookSourceFromProgress(source)
-  return place ? `${studyItemCacheKey(item)}|${place.wordbookId}:${place.revisionId}:${place.userEntryId}` : ''
+  return place ? `${studyItemCacheKey(item)}|${place.wordbookId}:${place.userEntryId}` : ''
 }

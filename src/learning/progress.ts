@@ -79,17 +79,11 @@ export const stageOf = (item: KnownItem): MasteryStage => (isManualMastered(item
 export const isPrivateStudyContent = ({ contentType, userEntryId, userWordbookId }: StudyItem): boolean =>
   Boolean(userEntryId || userWordbookId) || contentType === 'unmatched'
 
-/** Whether an item is exactly the content that an entry came from: the same word can stand in several books and revisions. */
+/** Whether an item is the content that an entry came from, as any revision has it: the same word can stand in several books. */
 export function privateStudyItemMatchesProgress(item: StudyItem, progress: ProgressEntry): boolean {
   const source = privateWordbookSourceFromProgress(progress)
   if (!source || !isPrivateStudyContent(item)) return false
-  const same = (own: unknown, wanted: string) => textOf(own) === wanted
-  return (
-    same(item.userEntryId, source.userEntryId) &&
-    same(item.userWordbookId, source.wordbookId) &&
-    same(item.revisionId, source.revisionId) &&
-    (!source.revisionItemId || same(item.revisionItemId, source.revisionItemId))
-  )
+  return textOf(item.userEntryId) === source.userEntryId && textOf(item.userWordbookId) === source.wordbookId
 }
 
 /** Older copies keep words under their text. Once a book tells the word's id, its progress moves there. */

@@ -86,6 +86,12 @@ it('reviews a word as the own word book has it in which it was learnt', async ()
   vi.mocked(getUserWordbookItems).mockResolvedValue({ wordbook, items: [{ ...row, ...match }] } as never)
   await beginStudySession('review')
   expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ contentId: 'word-3', meaning: '我的释义', ...source })
+  // The next revision corrects it.
+  const learnt = studyContentForQueueItem(currentStudyItem())!
+  dropStudySession()
+  rememberStudyItem({ ...learnt, revisionId: 'r2', revisionItemId: 'i2', meaning: '改正的释义' })
+  await beginStudySession('review')
+  expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ meaning: '改正的释义' })
 })
 
 it('stays where it is when there is no content to ask for', async () => {
