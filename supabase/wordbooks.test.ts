@@ -243,6 +243,24 @@ test('a given word book is completed when all of it is learned or known, whateve
   await base.call(teacher, 'library_delete_wordbook', { p_wordbook_id: book.wordbook_id })
 })
 
+test('a large word book is given in a moment also on a new server, which knows little of its tables', async () => {
+  const give = async (n: number, size: number, times: number) => {
+    const book = await createForClass(
+      teacher,
+      n,
+      Array.from({ length: size }, (_, i) => item(`zyx${i}`)),
+    )
+    const plan = { p_revision_id: book.revision_id, p_student_ids: [student], p_start_date: '2026-01-01' }
+    const started = process.cpuUsage()
+    for (let time = 0; time < times; time += 1) await base.call(teacher, 'assign_teacher_wordbook', plan)
+    const { user } = process.cpuUsage(started)
+    await base.call(teacher, 'library_delete_wordbook', { p_wordbook_id: book.wordbook_id })
+    return user
+  }
+  await give(35, 10, 8)
+  expect(await give(36, 5000, 20)).toBeLessThan(1_500_000)
+})
+
 test('a next version that was given in advance takes the place of the one before as soon as it begins', async () => {
   const book = await createForClass(teacher, 40, [item('qwx'), item('qwz')])
   const next = await base.call(teacher, 'publish_teacher_wordbook_revision', {

@@ -241,15 +241,17 @@ begin
     where given.student_id = any (p_students) and given.status = 'active'
       and exists (select from public.user_wordbook_revision_items where revision_id = given.revision_id)
       -- Nearly always the last entry is still to be learned, and no other one is looked at. As `not exists`, each answer would read the entries
-      -- of everybody.
+      -- of everybody. Without the `offset`, all are judged before they are sorted as long as the database knows little of its tables.
       and (
-        select item.id from public.user_wordbook_revision_items item
-        join public.user_vocabulary_entries entry on entry.id = item.user_entry_id
-        cross join lateral private.counts_for(item, entry) target
-        where item.revision_id = given.revision_id
-          and not private.has_learned(given.student_id, target.word_id, target.phrase_id, target.user_entry_id)
+        select target.id from (
+          select item.id, counted.* from public.user_wordbook_revision_items item
+          join public.user_vocabulary_entries entry on entry.id = item.user_entry_id
+          cross join lateral private.counts_for(item, entry) counted
+          where item.revision_id = given.revision_id order by item.source_order desc offset 0
+        ) target
+        where not private.has_learned(given.student_id, target.word_id, target.phrase_id, target.user_entry_id)
           and not private.is_known(given.student_id, target.word_id, target.phrase_id, target.user_entry_id)
-        order by item.source_order desc limit 1
+        limit 1
       ) is null
     for update skip locked
   ));
