@@ -273,7 +273,7 @@ create table public.learning_events (
 );
 create index learning_events_changes on public.learning_events (user_id, updated_at);
 create index learning_events_created on public.learning_events (user_id, created_at);
-create index learning_events_word on public.learning_events (user_id, word_id);
+create index learning_events_word on public.learning_events (user_id, word_id, direction, created_at);
 
 create table public.phrase_learning_events (
   event_id text primary key,
