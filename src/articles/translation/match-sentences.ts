@@ -9,6 +9,7 @@ const WITHIN = { alone: -3, several: -2 }
  * one of two, and two of one. Empty where that can't be told, null where it is so for all of them.
  */
 export function matchSentences(texts: readonly string[], translations: readonly string[], space: string): string[] | null {
+  if (translations.length === 1) return texts.map(() => translations[0])
   const [one, other] = [texts.map(traitsOf), translations.map(traitsOf)]
   const isEnglish = detectLanguage(texts.join(' ')) !== 'zh'
   const found = texts.map(() => '')
