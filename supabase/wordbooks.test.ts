@@ -396,13 +396,8 @@ test('what a teacher writes of a word elsewhere never reaches those who learn it
   const student = await base.person('reader@example.com', 'student')
   await base.db.query('insert into teacher_student_assignments (student_id, teacher_id) values ($1, $2)', [student, teacher])
   const book = await createForClass(teacher, 70, [item('zyxo', { meaning_zh: '班级的' })])
-  await base.call(teacher, 'assign_teacher_wordbook', {
-    p_revision_id: book.revision_id,
-    p_student_ids: [student],
-    p_start_date: '2026-01-01',
-    p_due_date: null,
-    p_daily_new_words: 9,
-  })
+  const task = { p_student_ids: [student], p_start_date: '2026-01-01', p_due_date: null, p_daily_new_words: 9 }
+  await base.call(teacher, 'assign_teacher_wordbook', { p_revision_id: book.revision_id, ...task })
   for (const n of [71, 72]) await create(teacher, n, [item('zyxo', { meaning_zh: '私人的' })])
   const { rows } = await base.db.query<Answer>('select user_entry_id from user_wordbook_revision_items where revision_id = $1', [
     book.revision_id,
@@ -411,8 +406,8 @@ test('what a teacher writes of a word elsewhere never reaches those who learn it
   await base.db.exec(`
     insert into user_unmatched_word_progress (user_id, user_entry_id, wrong_count, weakness_score, first_studied_at)
       values ('${student}', '${entry!.user_entry_id}', 2, 4, now());
-    insert into user_unmatched_learning_events (user_id, user_entry_id, event_id, mode, first_attempt_correct, created_at)
-      values ('${student}', '${entry!.user_entry_id}', gen_random_uuid(), 'new', false, now())`)
+    insert into user_unmatched_learning_events (user_id, user_entry_id, revision_id, event_id, mode, first_attempt_correct, created_at)
+      values ('${student}', '${entry!.user_entry_id}', '${book.revision_id}', gen_random_uuid(), 'new', false, now())`)
   const unmatched = { p_student_id: student, p_entry_ids: `{${entry!.user_entry_id}}` }
   for (const [reader, name, parameters] of [
     [student, 'get_student_weak_items', { p_student_id: student }],
@@ -423,6 +418,11 @@ test('what a teacher writes of a word elsewhere never reaches those who learn it
     const answer = JSON.stringify(await base.call(reader, name, parameters))
     expect([answer.includes('班级的'), answer.includes('私人的')], name).toEqual([true, false])
   }
+  // What is corrected in the book that they learn does.
+  const corrected = request(73, [item('zyxo', { meaning_zh: '改正的' })], { p_wordbook_id: book.wordbook_id })
+  const next = await base.call(teacher, 'publish_teacher_wordbook_revision', corrected)
+  await base.call(teacher, 'assign_teacher_wordbook', { p_revision_id: next.revision_id, ...task })
+  expect(await base.call(student, 'get_student_unmatched_items', unmatched)).toMatchObject([{ meaning_zh: '改正的' }])
 })
 
 test('a word that is another one with its capital letters is an entry of its own', async () => {

@@ -236,9 +236,9 @@ begin
     order by item.version_no desc, item.revision_id limit 1;
 end $$;
 
--- Entries that somebody has learned, each from the revision last answered or else the newest; of a personal book always from the newest,
--- as it is studied. Only revisions count that the learner owns, was given or was asked for on a paper, whoever reads. For others than the
--- learner an official word's progress proves nothing: whoever learns writes there which entry it came from.
+-- Entries that somebody has learned, each from the word book last answered, in the newest revision that they have of it. Only revisions count
+-- that the learner owns, was given or was asked for on a paper, whoever reads. For others than the learner an official word's progress proves
+-- nothing: whoever learns writes there which entry it came from.
 create function private.learned_items(p_user_id uuid, p_entry_ids uuid[], p_by_learner boolean) returns jsonb
 language plpgsql stable set search_path = '' as $$
 begin
@@ -252,9 +252,8 @@ begin
       from private.wordbook_items item
       left join lateral (
         select max(created_at) as answered_at from public.user_unmatched_learning_events
-        where user_id = p_user_id and user_entry_id = item.user_entry_id and (revision_id = item.revision_id or revision_id in (
-          select revision.id from public.user_wordbook_revisions revision join public.user_wordbooks book on book.id = wordbook_id
-          where book.id = item.user_wordbook_id and audience = 'personal'))
+        where user_id = p_user_id and user_entry_id = item.user_entry_id
+          and revision_id in (select id from public.user_wordbook_revisions where wordbook_id = item.user_wordbook_id)
       ) answers on true
       cross join lateral (
         select exists (select from public.user_wordbooks where id = item.user_wordbook_id and owner_id = p_user_id)
