@@ -29,11 +29,12 @@ export const lengthOf = (text: string) => text.length + 2.2 * (text.match(/[\u30
 export function traitsOf(text: string): Traits {
   const words = new Map<string, readonly string[]>()
   const signs = new Set<string>()
-  for (const [part] of text.matchAll(/[A-Za-z]+(?:['’][a-z]+)?|\d+|[?!"“？！「\u3400-\u9fff]/g)) {
+  for (const part of text.match(/[A-Za-z]+(?:['’][a-z]+)?|\d+|[?!"“？！「\u3400-\u9fff]/g) ?? []) {
     const sign = MARKS[part] ?? part.toLowerCase()
     signs.add(sign)
+    if (sign >= '\u3400') continue
     const stem = stemOf(sign)
-    const known = SIGNS.get(stem) ?? (/[a-z\u3400-\u9fff]/.test(sign) ? null : [sign])
+    const known = SIGNS.get(stem) ?? (/[a-z]/.test(sign) ? null : [sign])
     if (known) words.set(stem, known)
   }
   return { words: [...words.values()], signs, length: lengthOf(text) }
@@ -103,7 +104,7 @@ function sureGroups(en: readonly Traits[], zh: readonly Traits[], { extra, alone
   const size = (en.length + 1) * width
   const fitOf = fits(en, zh)
   const none = () => new Float64Array(size).fill(Number.NEGATIVE_INFINITY)
-  const gains = STEPS.map(none)
+  const gains = new Float64Array(size * STEPS.length).fill(Number.NEGATIVE_INFINITY)
   /** The ways that lead to each place, and those that lead on from there. */
   const [before, behind] = [none(), none()]
   before[0] = 0
@@ -116,7 +117,7 @@ function sureGroups(en: readonly Traits[], zh: readonly Traits[], { extra, alone
         const isPair = down > 0 && across > 0
         const gain = isPair ? fitOf(i, j, down, across) + extra!(i - 1, j - across) + (down === across ? 0 : several) : alone
         if (gain < -20) continue
-        gains[step][at] = gain
+        gains[at * STEPS.length + step] = gain
         before[at] = either(before[at], before[at - down * width - across] + gain)
       }
     }
@@ -126,7 +127,7 @@ function sureGroups(en: readonly Traits[], zh: readonly Traits[], { extra, alone
   for (let i = en.length, at = size - 1; i >= 0; i -= 1) {
     for (let j = zh.length; j >= 0; j -= 1, at -= 1) {
       for (let step = 0; step < STEPS.length; step += 1) {
-        const gain = gains[step][at]
+        const gain = gains[at * STEPS.length + step]
         if (gain === Number.NEGATIVE_INFINITY) continue
         const [down, across] = STEPS[step]
         const from = at - down * width - across
