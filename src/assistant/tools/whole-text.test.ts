@@ -25,6 +25,12 @@ test('a text that the chat has in short, too, is filled in, and a strategy is no
   expect(wholeText('计划很好（战略）并且可行。', ['计划很好（方案）并且可行。'])).toBe('计划很好（战略）并且可行。')
 })
 
+test('a sentence beside the gap can be new', () => {
+  const essay = '我最好的朋友是李华。她很善良，总是帮我学英语。我们会永远是朋友。'
+  const written = '这是我的故事。我最好的朋友是李华。……我们会永远是朋友。希望你能见到她。'
+  expect(wholeText(written, [], { present: essay })).toBe(`这是我的故事。${essay}希望你能见到她。`)
+})
+
 test('of an essay and its correction nobody knows which is meant, unless one of them is changed', () => {
   const essay = 'My hobby is reading.\nI was very moving by his courage.\nI hope to write a book.'
   const corrected = essay.replace('moving', '**moved**')

@@ -10,7 +10,9 @@ const LINES = new RegExp(`^[^\\S\\n]*(?:${GAP.source})[^\\S\\n]*$`, 'gm')
 
 /** Fewer letters than that stand in many places. */
 const SHORTEST_MARK = 4
-/** So many beside a gap tell its place: as many as were copied, or those of the line alone, where something else was changed. */
+/**
+ * So many beside a gap tell its place: as many as were copied, or those of the line or the sentence alone, where something else was changed.
+ */
 const [LONG, SHORT] = [200, 24]
 /** No more than that is looked at beside a gap: the text may be a book. */
 const NEAR = 1000
@@ -18,6 +20,7 @@ const NEAR = 1000
 const lines = (text: string) => text.trim().split(/\s*\n\s*/)
 const lineBefore = (text: string) => lines(text.slice(-NEAR)).at(-1)!.slice(-SHORT).trimStart()
 const lineBehind = (text: string) => lines(text.slice(0, NEAR))[0].slice(0, SHORT).trimEnd()
+const sentences = (text: string) => text.split(/(?<=[.!?。！？])(?!["”])/)
 
 /** As long as the text, without what models change where they copy: curved quotes, and where a line is broken. */
 const plain = (text: string) => text.replace(/[‘’]/g, "'").replace(/[“”]/g, '"').replace(/\s/g, ' ')
@@ -39,8 +42,10 @@ function hasDots(before: string, dots: string, behind: string, { letters }: Sour
 
 /** How many of the two sides of a gap stand in the source, and what it has between them if each stands in one place. */
 function placeOf(before: string, behind: string, { text, known }: Source): { sides: number; missing?: string } {
-  const start = [before.slice(-NEAR).trim().slice(-LONG).trimStart(), lineBefore(before)].map(plain).find(words => stands(words, known))
-  const end = [behind.slice(0, NEAR).trim().slice(0, LONG).trimEnd(), lineBehind(behind)].map(plain).find(words => stands(words, known))
+  const [above, below] = [lineBefore(before), lineBehind(behind)]
+  const starts = [before.slice(-NEAR).trim().slice(-LONG).trimStart(), above, sentences(above).at(-1)!.trimStart()]
+  const ends = [behind.slice(0, NEAR).trim().slice(0, LONG).trimEnd(), below, sentences(below)[0]]
+  const [start, end] = [starts, ends].map(marks => marks.map(plain).find(words => stands(words, known)))
   if (!start || !end) return { sides: start || end ? 1 : 0 }
   const from = known.indexOf(start) + start.length
   const to = known.indexOf(end, from)
