@@ -52,7 +52,7 @@ it('serves a student', async () => {
   const student = await makeAccount('student')
   assistantOf(student, 'student')
   const [{ id }] = await ask<{ id: string }[]>('service', '/rest/v1/words?select=id&normalized_lemma=eq.abandon')
-  Object.assign(dailyRecord(), { newLearned: 3, newPhrases: 1, reviewActions: 7 })
+  Object.assign(dailyRecord(), { newLearned: 3, newPhrases: 1, reviewActions: 7, correctAnswers: 8, wrongAnswers: 2 })
   const { draftId } = await call('prepare_wordbook', { title: '生词' })
   const entry = (lemma: string, meaning_zh: string) => ({ lemma, senses: [{ meaning_zh }] })
   await expectAll([
@@ -68,7 +68,7 @@ it('serves a student', async () => {
     ['append_wordbook_entries', { draftId, entries: [entry('abandon', '抛弃')], replace: true }, { itemCount: 2 }],
     ['get_wordbook_draft', { draftId, limit: 1 }, { entries: [{ senses: [{ meaning_zh: '抛弃' }] }], nextOffset: 1 }],
     ['save_wordbook', { draftId }, { verified: true, itemCount: 2 }],
-    ['get_learning_data', {}, { tasks: [], assessments: [], days: [{ newWords: 4, reviewed: 7 }] }],
+    ['get_learning_data', {}, { tasks: [], assessments: [], days: [{ newWords: 3, newPhrases: 1, reviewed: 7, correct: 8, wrong: 2 }] }],
   ])
   const { wordbooks } = await call('list_wordbooks')
   expect(wordbooks).toMatchObject([{ title: '生词' }])

@@ -11,7 +11,7 @@ import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem, wor
 import { getLearningTasksForStudent } from '../../../cloud/teaching/tasks.ts'
 import { progressSummary } from '../../../learning/counts.ts'
 import { directionGap } from '../../../teaching/diagnosis-rules.ts'
-import { dailyValue, ownDailyRows } from '../../../teaching/statistics.ts'
+import { type DailyRow, dailyValue, ownDailyRows } from '../../../teaching/statistics.ts'
 import { askingOf, assignedWordbooks } from '../../../teaching/student-data.ts'
 import { dateKey } from '../keys.ts'
 import { boolean, idOrName, integer, object, text } from '../schema.ts'
@@ -63,6 +63,21 @@ const tasksShown = (tasks: StudentData['tasks']) =>
     note,
   }))
 
+/** Days as reports tell of them. The diagnosis has all answers that were ever given. */
+const daysShown = (rows: readonly DailyRow[]) =>
+  rows.slice(0, DAYS_SHOWN).map(day => ({
+    date: day.study_date,
+    newWords: day.new_words,
+    reviewed: day.reviewed_words,
+    correct: day.correct_answers,
+    wrong: day.wrong_answers,
+    newPhrases: day.new_phrases,
+    reviewedPhrases: day.reviewed_phrases,
+    correctPhrases: day.phrase_correct_answers,
+    wrongPhrases: day.phrase_wrong_answers,
+    seconds: dailyValue(day, 'seconds'),
+  }))
+
 /** What the model is shown of a student: sums in place of a row for every word. */
 function studentSummary(student: StudentData, weak: number) {
   const { profile, progress, ownEntries, known, daily, tasks, assignedWordbookItems, settings } = student
@@ -71,16 +86,7 @@ function studentSummary(student: StudentData, weak: number) {
     profile: { id: profile.id, name: profile.display_name },
     selectedBook: settings?.selected_book_code ?? null,
     words: { studied, weak, stages: wordStages({ progress, ownEntries, known }) },
-    days: daily.slice(0, DAYS_SHOWN).map(day => ({
-      date: day.study_date,
-      newWords: day.new_words,
-      reviewed: day.reviewed_words,
-      seconds: day.study_seconds,
-      newPhrases: day.new_phrases,
-      reviewedPhrases: day.reviewed_phrases,
-      correct: day.correct_answers,
-      wrong: day.wrong_answers,
-    })),
+    days: daysShown(daily),
     tasks: tasksShown(tasks),
     assignedWordbooks: assignedWordbooks(assignedWordbookItems, askingOf(student)).map(({ title, assignment, metrics }) => ({
       title,
@@ -141,15 +147,7 @@ export const getLearningData = tool({
       correct: test.correct_count,
       vocabularySize: test.estimated_vocabulary_size,
     }))
-    const days = ownDailyRows()
-      .slice(0, DAYS_SHOWN)
-      .map(day => ({
-        date: day.study_date,
-        newWords: dailyValue(day, 'newWords'),
-        reviewed: dailyValue(day, 'reviewWords'),
-        answers: dailyValue(day, 'actions'),
-        seconds: dailyValue(day, 'seconds'),
-      }))
+    const days = daysShown(ownDailyRows())
     // They hold ids alone.
     const { training_recommendations: _, ...told } = diagnosis
     const work = { tasks: tasksShown(tasks), assignedWordbooks: given.slice(0, TASKS_SHOWN) }
