@@ -204,6 +204,9 @@ it('finds a student by address, writes a note about one, and lets none go withou
     details: { name: expect.stringMatching(/评语：继续\n取代原来的：很好$/) },
   })
   expect(await teacherNote.execute({ action: 'save', ...report }, newCall())).toMatchObject({ error: { code: 'INVALID_ARGUMENTS' } })
+  // Nobody is asked about a week that can't be saved.
+  const short = { action: 'save', ...report, periodEnd: '2026-03-06', note: '很好' }
+  expect(await teacherNote.execute(short, newCall())).toMatchObject({ error: { message: '日报为一天，周报为周一至周日' } })
   const stranger = { action: 'save', ...report, studentId: (await makeAccount('student')).id, note: '很好' }
   expect(await teacherNote.execute(stranger, newCall({ said: ['评语写：很好'] }))).toMatchObject({ error: { message: '没有找到这名学生' } })
   expect(await manageTeachingRelationship.execute({ action: 'unlink', studentId: one.id }, newCall())).toMatchObject({

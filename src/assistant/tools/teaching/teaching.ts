@@ -2,7 +2,7 @@ import { getLearningItemsByIds, getPublishedWordbooks } from '../../../cloud/con
 import { AppError } from '../../../cloud/errors.ts'
 import type { LearningTaskRow } from '../../../cloud/rows.ts'
 import { type CoachingContext, type CoachingFacts, type CoachingRecords, wordCoaching } from '../../../cloud/teaching/coaching.ts'
-import { loadTeacherNote, NOTE_LIMIT, saveTeacherNote } from '../../../cloud/teaching/reports.ts'
+import { loadTeacherNote, NOTE_LIMIT, type ReportType, saveTeacherNote } from '../../../cloud/teaching/reports.ts'
 import {
   getTeachingRelationships,
   inviteStudent,
@@ -353,14 +353,25 @@ async function studentOfReport(context: ToolContext, id: string) {
   return nameOf(known, id)
 }
 
-const reportText = ({ reportType, periodStart, periodEnd }: { reportType: string; periodStart: string; periodEnd: string }) =>
-  reportType === 'daily' ? `${periodStart}的日报` : `${periodStart}至${periodEnd}的周报`
+interface Period {
+  reportType: ReportType
+  periodStart: string
+  periodEnd: string
+}
+
+function periodOf({ reportType, periodStart, periodEnd }: Period) {
+  const first = dateKey(periodStart, '开始')
+  const last = dateKey(periodEnd, '截止')
+  const { start, end } = reportType === 'daily' ? { start: first, end: first } : weekBounds(first)
+  if (start !== first || end !== last) throw new AppError('日报为一天，周报为周一至周日', { code: 'INVALID_ARGUMENTS' })
+  return { first, last, text: reportType === 'daily' ? `${first}的日报` : `${first}至${last}的周报` }
+}
 
 export const teacherNote = tool({
   name: 'teacher_note',
   title: '管理教师评语',
   reads: ['read'],
-  description: '读取或保存所选学生的原日报/周报评语。保存会取代原来的；要加一句，先read，再把原文一起写上。',
+  description: '读取或保存所选学生的原日报/周报评语，周报为周一至周日。保存会取代原来的；要加一句，先read，再把原文一起写上。',
   inputSchema: object(
     {
       action: enumeration(['read', 'save']),
@@ -379,23 +390,21 @@ export const teacherNote = tool({
   confirmation: {
     async subject({ studentId, note, ...report }, context) {
       const comment = given(note, '评语').trim()
-      const whose = `${await studentOfReport(context, studentId)}${reportText(report)}`
-      const { reportType, periodStart, periodEnd } = report
-      const own = await loadTeacherNote(studentId, reportType, periodStart, periodEnd, context.identity.userId)
+      const { first, last, text } = periodOf(report)
+      const whose = `${await studentOfReport(context, studentId)}${text}`
+      const own = await loadTeacherNote(studentId, report.reportType, first, last, context.identity.userId)
       const before = own?.teacher_comment.trim()
       const instead = before && before !== comment ? `\n取代原来的：${before}` : ''
       return (comment ? `写入${whose}的评语：${note}` : `清空${whose}的评语`) + instead
     },
     otherwise: '保存评语',
   },
-  async work({ action, studentId, reportType, periodStart, periodEnd, note: text }, context) {
-    const first = dateKey(periodStart, '开始')
-    const last = dateKey(periodEnd, '截止')
-    const { start, end } = reportType === 'daily' ? { start: first, end: first } : weekBounds(first)
-    if (start !== first || end !== last) throw new AppError('日报为一天，周报为周一至周日', { code: 'INVALID_ARGUMENTS' })
+  async work({ action, studentId, note: written, ...report }, context) {
+    const { reportType } = report
+    const { first, last, text } = periodOf(report)
     const who = await studentOfReport(context, studentId)
     if (action === 'read') return { note: await run(context, () => loadTeacherNote(studentId, reportType, first, last)) }
-    const note = given(text, '评语')
+    const note = given(written, '评语')
     if (note.length > NOTE_LIMIT[reportType]) throw new AppError('评语超过当前报告的字数限制', { code: 'INVALID_ARGUMENTS' })
     const own = () => run(context, () => loadTeacherNote(studentId, reportType, first, last, context.identity.userId))
     const next_period_plan = (await own())?.next_period_plan ?? ''
@@ -411,7 +420,7 @@ export const teacherNote = tool({
     const saved = await own()
     if (saved?.teacher_comment !== note) throw unread('教师评语尚未回读确认')
     dropEveryView()
-    const summary = `已${note.trim() ? '保存' : '清空'}${who}${reportText({ reportType, periodStart, periodEnd })}的评语`
+    const summary = `已${note.trim() ? '保存' : '清空'}${who}${text}的评语`
     return { ...saved, saved: true, verified: true, summary }
   },
 })
