@@ -212,7 +212,7 @@ it('keeps what lies outside the review-history window in the backlog', async () 
 
 it('leads to another book once this one has no new words', async () => {
   await open({ words: 4, dailyNew: 4 })
-  const leads = () => home() && content().querySelector('.home-side .list [data-route="books"]') !== null
+  const leads = () => home() && content().querySelector('.home-side .list [data-wordbook-section="official"]') !== null
   expect(leads()).toBe(false)
   await study('new', [], 60)
   expect(home().today[0]).toBe('整本初学4/4')

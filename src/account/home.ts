@@ -202,7 +202,7 @@ function entriesMarkup({ weakCount, backlogCount, task }: Figures): Markup {
   return html`<div class="list">
     ${
       task.bookComplete &&
-      html`<button class="row" type="button" data-route="books">
+      html`<button class="row" type="button" data-room="library" data-wordbook-section="official">
         <span class="label">选择其他词书<small>这本没有新词了，换一本接着学</small></span>${icon('next', 'small')}
       </button>`
     }

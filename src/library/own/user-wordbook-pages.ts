@@ -133,6 +133,7 @@ export function renderUserWordbookCatalog(kind: WordbookKind) {
 function chooseSection({ dataset }: HTMLElement) {
   state.library.wordbookSection = dataset.wordbookSection as typeof state.library.wordbookSection
   leaveUserWordbookCatalog()
+  if (state.route !== 'books') return navigateTo('books')
   saveState()
   render()
 }

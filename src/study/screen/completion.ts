@@ -44,6 +44,10 @@ export const reviewBookButton = (label = '全书复习', primary = true) =>
 export const openButton = (route: string, label: string, primary = false) =>
   html`<button class="button ${primary ? 'primary' : 'secondary'} wide" type="button" data-route="${route}">${label}</button>`
 
+/** Shows the published books: who has finished a book of their own may have no other. */
+const otherBookButton = (primary = false) =>
+  html`<button class="button ${primary ? 'primary' : 'secondary'} wide" type="button" data-room="library" data-wordbook-section="official">选择其他词书</button>`
+
 export const completionCard = (mark: Markup, title: string, summary: string, actions: Markup) => html`<div class="completion">
   <i class="mark" aria-hidden="true">${mark}</i>
   <h1 class="page-title">${title}</h1>
@@ -60,7 +64,7 @@ function bookCompletionMarkup(): Markup {
     <p>《${currentBookTitle()}》</p>
     <p><b>${completed}</b> / ${total} 已完成</p>
     <p class="muted">到期复习照常安排。</p>
-    <div class="actions">${due > 0 && start('review', `继续复习 ${due}`)}${reviewBookButton(undefined, due === 0)}${due === 0 && openButton('books', '选择其他词书')}${openButton('home', '回到首页')}</div>
+    <div class="actions">${due > 0 && start('review', `继续复习 ${due}`)}${reviewBookButton(undefined, due === 0)}${due === 0 && otherBookButton()}${openButton('home', '回到首页')}</div>
   </section>`
 }
 
@@ -84,8 +88,7 @@ export function completionMarkup(session: StudySession | null): Markup {
   const more = html`<button class="button primary wide" type="button" data-action="add-more" data-count="${extraBatch}">再学 ${extraBatch} 个</button>`
 
   if (filter === 'new') {
-    const otherBook = openButton('books', '选择其他词书', true)
-    return completionCard(done, phrases ? '今日新词组学习完成' : '今日新词学习完成', summary, bookComplete ? otherBook : more)
+    return completionCard(done, phrases ? '今日新词组学习完成' : '今日新词学习完成', summary, bookComplete ? otherBookButton(true) : more)
   }
   if (filter === 'review' && due > 0)
     return completionCard(icon('next'), `还有 ${due} 个词待复习`, summary, start('review', `继续复习 ${due}`))
