@@ -606,6 +606,10 @@ test('lines go together by what they say, also where all are as long as each oth
     expect(paragraphPairs.length).toBeGreaterThan(4)
     expect(song).toEqual(expect.arrayContaining(paragraphPairs))
   }
+  // Somebody may have put the Chinese into the field for the English text.
+  expect(parseImport(lines(...chinese.slice(4)), lines('Lanterns', ...english.slice(4))).paragraphPairs).toEqual(
+    song.slice(4).map(({ en, zh }) => ({ en: zh, zh: en })),
+  )
   // What says something else is no translation, wherever it stands.
   const others = ['比赛那天下着大雨。', '火车站就在邮局对面。', '请把门关上。', '他终于当上了船长。']
   expect(parseImport(lines(...english.slice(0, 4).flatMap((en, i) => [en, others[i]])))).toMatchObject({

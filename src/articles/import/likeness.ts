@@ -1,4 +1,5 @@
 import { COMMON_WORDS } from './common-words.ts'
+import { detectLanguage } from './languages.ts'
 
 /** Which parts of an English and of a Chinese text say the same: paragraphs, or the sentences of one. */
 
@@ -40,11 +41,14 @@ export function traitsOf(text: string): Traits {
   return { words: [...words.values()], signs, length: lengthOf(text) }
 }
 
-/** Some texts of each language that say the same, by their places. */
-export interface Group {
-  en: readonly [from: number, to: number]
-  zh: readonly [from: number, to: number]
+type Range = readonly [from: number, to: number]
+/** Some texts of each language that say the same. */
+interface Group {
+  en: Range
+  zh: Range
 }
+/** Where they stand in the text and in its translation. */
+type Pair = readonly [Range, Range]
 
 /** Of the common words in a text, its translation has so many. */
 const FOUND = 0.52
@@ -73,10 +77,20 @@ interface Options {
 const AT_ONCE = 100
 
 /**
- * Both languages go on in the same order. Gives what goes together on most of the ways through them, weighed by how well they fit: where
- * another way fits nearly as well, nobody can tell, and there is nothing.
+ * Which parts of a text and of its translation say the same, whichever is the English one. Both go on in the same order: what goes together on
+ * most of the ways through them, weighed by how well they fit. Where another way fits nearly as well, nobody can tell, and there is nothing.
  */
-export function align(en: readonly Traits[], zh: readonly Traits[], { extra = () => 0, ...options }: Options = {}): Group[] {
+export function align(texts: readonly string[], translations: readonly string[], { extra = () => 0, ...options }: Options = {}): Pair[] {
+  const [one, other] = [texts.map(traitsOf), translations.map(traitsOf)]
+  if (detectLanguage(texts.join('\n')) !== 'zh') return alignTraits(one, other, { extra, ...options }).map(({ en, zh }) => [en, zh])
+  return alignTraits(other, one, { extra: (i, j) => extra(j, i), ...options }).map(({ en, zh }) => [zh, en])
+}
+
+function alignTraits(
+  en: readonly Traits[],
+  zh: readonly Traits[],
+  { extra, ...options }: Required<Pick<Options, 'extra'>> & Options,
+): Group[] {
   const found: Group[] = []
   for (let [i, j] = [0, 0]; i < en.length && j < zh.length; ) {
     const from = [i, j]

@@ -50,7 +50,8 @@ export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph
   const side = behind >= before ? 1 : -1
   const beside = (BESIDE * Math.max(behind, before)) / en.length
   const extra = (i: number, j: number) => (known.get(en[i].text)?.has(zh[j].text) ? KNOWN : 0) + (zh[j].at - en[i].at === side ? beside : 0)
-  return align(traits, traitsZh, { extra }).map(group => ({ en: en.slice(...group.en), zh: zh.slice(...group.zh) }))
+  const textsOf = (all: readonly Paragraph[]) => all.map(({ text }) => text)
+  return align(textsOf(en), textsOf(zh), { extra }).map(([own, other]) => ({ en: en.slice(...own), zh: zh.slice(...other) }))
 }
 
 const linesOf = (text: string) => text.split('\n').flatMap(line => line.trim() || [])

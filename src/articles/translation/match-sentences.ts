@@ -1,5 +1,4 @@
-import { detectLanguage } from '../import/languages.ts'
-import { align, traitsOf } from '../import/likeness.ts'
+import { align } from '../import/likeness.ts'
 
 /** In a paragraph and its translation, hardly any sentence lacks a counterpart. */
 const WITHIN = { alone: -3, several: -2 }
@@ -10,12 +9,7 @@ const WITHIN = { alone: -3, several: -2 }
  */
 export function matchSentences(texts: readonly string[], translations: readonly string[], space: string): string[] | null {
   if (translations.length === 1) return texts.map(() => translations[0])
-  const [one, other] = [texts.map(traitsOf), translations.map(traitsOf)]
-  const isEnglish = detectLanguage(texts.join(' ')) !== 'zh'
   const found = texts.map(() => '')
-  for (const { en, zh } of isEnglish ? align(one, other, WITHIN) : align(other, one, WITHIN)) {
-    const [[from, to], [start, end]] = isEnglish ? [en, zh] : [zh, en]
-    found.fill(translations.slice(start, end).join(space), from, to)
-  }
+  for (const [own, other] of align(texts, translations, WITHIN)) found.fill(translations.slice(...other).join(space), ...own)
   return found.some(Boolean) ? found : null
 }
