@@ -8,7 +8,7 @@ const HEAD = '<div class="ai-assistant-reply-table"><table><thead><tr><th scope=
 test.each([
   ['a **b** __c__ *d* `*e*` **', 'a <strong>b</strong> <strong>c</strong> <em>d</em> <code>*e*</code> '],
   ['***x***', 'x'],
-  ['I ___ your gift. He __1__ his __2__.\n____\nA __ b __ c', 'I ___ your gift. He __1__ his __2__.\n____\nA __ b __ c'],
+  ['I ___ your gift. He (__1__) his (__2__)\n____\nA __ b __ c', 'I ___ your gift. He (__1__) his (__2__)\n____\nA __ b __ c'],
   ['<img src=x onerror=alert(1)> `<b>`', '&lt;img src=x onerror=alert(1)&gt; <code>&lt;b&gt;</code>'],
   // Nothing leads or reaches outside.
   ['![图](https://a.example/x.png) [b](javascript:x)', '![图](https://a.example/x.png) [b](javascript:x)'],

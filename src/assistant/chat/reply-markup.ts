@@ -22,7 +22,7 @@ export const messageText = (message: Said): string =>
  * some that stand alone, or those around a number, the blank of an exercise.
  */
 const INLINE =
-  /(`{1,9})([^`\r\n]+)\1|\*\*([^*\r\n]+)\*\*|(?<!_)__(?=[^\s_\d])([^_\r\n]*[^\s_])__(?!_)|\*([^\s*](?:[^*\r\n]*[^\s*])?)\*|\*{2,}|[丨│｜]|^\*|\*$/g
+  /(`{1,9})([^`\r\n]+)\1|\*\*([^*\r\n]+)\*\*|(?<!\w)__(?=[^\s_\d])([^_\r\n]*[^\s_])__(?!_)|\*([^\s*](?:[^*\r\n]*[^\s*])?)\*|\*{2,}|[丨│｜]|^\*|\*$/g
 
 function inlineMarkup(text: string): Markup {
   const parts: (string | Markup)[] = []

@@ -11,4 +11,4 @@ export function withoutFence(text: string): string {
 
 /** Target words come in bold or italics. Blanks of exercises are no marks, as in “He __1__ his leg”, nor are signs that stand alone. */
 export const withoutEmphasis = (text: string) =>
-  text.replace(/(\*{1,3})(?=[^\s*])([^*\n]*[^\s*])\1/g, '$2').replace(/(?<!_)__(?=[^\s_\d])([^_\n]*[^\s_])__(?!_)/g, '$1')
+  text.replace(/(\*{1,3})(?=[^\s*])([^*\n]*[^\s*])\1/g, '$2').replace(/(?<!\w)__(?=[^\s_\d])([^_\n]*[^\s_])__(?!_)/g, '$1')
