@@ -2,7 +2,7 @@ import { openExternalArticle } from '../../../articles/outside/outside-tools.ts'
 import { AppError } from '../../../cloud/errors.ts'
 import { navigateTo } from '../../../core/page/navigate.ts'
 import { openRoom } from '../../../core/rooms.ts'
-import { normalizedProfileRole, type Route, roleCanOpenRoute, routes, row } from '../../../core/routes.ts'
+import { canManageTeacherContent, normalizedProfileRole, type Route, roleCanOpenRoute, routes, row } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
 import { bookProgressMetrics } from '../../../learning/counts.ts'
 import { currentBook, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus } from '../../../learning/current-book.ts'
@@ -119,7 +119,8 @@ export const openPage = tool({
     if (room) await run(context, () => openRoom(room))
     if (route === 'article-detail' && articleId) await openArticle(articleId, context)
     else {
-      if (studentId && keepsStudent) await chooseStudent(studentId, context)
+      const whose = studentId ?? (canManageTeacherContent() ? null : context.identity.userId)
+      if (whose && keepsStudent) await chooseStudent(whose, context)
       navigateTo(route)
     }
     const opened = state.route === route
@@ -132,11 +133,11 @@ async function openArticle(articleId: string, context: ToolContext) {
   await run(context, () => openExternalArticle(articleId, context.isCurrent))
 }
 
-/** The page is about this student, as when their name is pressed in the list. */
+/** The page is about this student, as when their name is pressed in the list. Learners' own pages are about themselves. */
 async function chooseStudent(studentId: string, context: ToolContext) {
-  const known = await accounts(context, normalizedProfileRole() === 'admin' ? 'all' : 'students')
-  if (studentId !== context.identity.userId && !known.some(({ id }) => id === studentId)) {
-    throw new AppError('没有找到这名学生，请先查询学生列表', { code: 'ACCOUNT_NOT_FOUND' })
+  if (studentId !== context.identity.userId) {
+    const known = await accounts(context, normalizedProfileRole() === 'admin' ? 'all' : 'students')
+    if (!known.some(({ id }) => id === studentId)) throw new AppError('没有找到这名学生，请先查询学生列表', { code: 'ACCOUNT_NOT_FOUND' })
   }
   state.ui.studentId = studentId
 }
