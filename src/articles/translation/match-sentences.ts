@@ -8,7 +8,6 @@ const WITHIN = { alone: -3, several: -2 }
  * one of two, and two of one. Empty where that can't be told, null where it is so for all of them.
  */
 export function matchSentences(texts: readonly string[], translations: readonly string[], space: string): string[] | null {
-  if (translations.length === 1) return texts.map(() => translations[0])
   const found = texts.map(() => '')
   for (const [own, other] of align(texts, translations, WITHIN)) found.fill(translations.slice(...other).join(space), ...own)
   return found.some(Boolean) ? found : null
