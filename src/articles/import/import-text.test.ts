@@ -610,6 +610,18 @@ test('lines go together by what they say, also where all are as long as each oth
   expect(parseImport(lines(...chinese.slice(4)), lines('Lanterns', ...english.slice(4))).paragraphPairs).toEqual(
     song.slice(4).map(({ en, zh }) => ({ en: zh, zh: en })),
   )
+  // Proverbs say it in other words; some of them are enough to tell.
+  const proverbs = [
+    { en: 'Actions speak louder than words.', zh: '事实胜于雄辩。' },
+    { en: 'The early bird catches the worm.', zh: '笨鸟先飞早入林。' },
+    { en: 'Where there is a will, there is a way.', zh: '有志者，事竟成。' },
+    { en: 'Rome was not built in a day.', zh: '冰冻三尺，非一日之寒。' },
+    { en: 'Better late than never.', zh: '亡羊补牢，未为晚也。' },
+    { en: 'Birds of a feather flock together.', zh: '物以类聚，人以群分。' },
+    { en: 'Practice makes perfect.', zh: '熟能生巧。' },
+    { en: 'Out of sight, out of mind.', zh: '眼不见，心不烦。' },
+  ]
+  expect(parseImport(lines('Ten Proverbs', ...proverbs.flatMap(({ en, zh }) => [en, zh]))).paragraphPairs).toEqual(proverbs)
   // What says something else is no translation, wherever it stands.
   const others = ['比赛那天下着大雨。', '火车站就在邮局对面。', '请把门关上。', '他终于当上了船长。']
   expect(parseImport(lines(...english.slice(0, 4).flatMap((en, i) => [en, others[i]])))).toMatchObject({

@@ -48,10 +48,24 @@ export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph
     }).length
   const [behind, before] = [foundBeside(1), foundBeside(-1)]
   const side = behind >= before ? 1 : -1
-  const beside = (BESIDE * Math.max(behind, before)) / en.length
-  const extra = (i: number, j: number) => (known.get(en[i].text)?.has(zh[j].text) ? KNOWN : 0) + (zh[j].at - en[i].at === side ? beside : 0)
   const textsOf = (all: readonly Paragraph[]) => all.map(({ text }) => text)
-  return align(textsOf(en), textsOf(zh), { extra }).map(([own, other]) => ({ en: en.slice(...own), zh: zh.slice(...other) }))
+  const isBeside = (one: Paragraph, other: Paragraph) => other.at - one.at === side
+  const matchesWith = (beside: number): Match[] => {
+    const extra = (i: number, j: number) => (known.get(en[i].text)?.has(zh[j].text) ? KNOWN : 0) + (isBeside(en[i], zh[j]) ? beside : 0)
+    return align(textsOf(en), textsOf(zh), { extra }).map(([own, other]) => ({ en: en.slice(...own), zh: zh.slice(...other) }))
+  }
+  const matches = matchesWith((BESIDE * Math.max(behind, before)) / en.length)
+  // Where half of them surely have their translation beside them, so have the proverbs among them, which say it in other words.
+  const sure = matches.filter(({ en, zh }) => isBeside(en[en.length - 1], zh[0])).length
+  const neighbours = en.filter(({ at }) => places.has(at + side)).length
+  if (neighbours > 2 && sure < neighbours && sure * 2 >= neighbours) return matchesWith(2 * BESIDE)
+  // As many on both sides go together one by one, unless one of them surely goes elsewhere.
+  const isInOrder =
+    neighbours < 2 &&
+    en.length === zh.length &&
+    matches.length * 5 >= en.length &&
+    matches.every(match => en.indexOf(match.en[0]) === zh.indexOf(match.zh[0]) && match.en.length === match.zh.length)
+  return isInOrder ? en.map((one, i) => ({ en: [one], zh: [zh[i]] })) : matches
 }
 
 const linesOf = (text: string) => text.split('\n').flatMap(line => line.trim() || [])
