@@ -22,7 +22,7 @@ it("opens pages, a student's with that student", async () => {
   await expect(openPage.work({ route: 'student-detail', params: { studentId: 'nobody' } }, newCall())).rejects.toThrow('没有找到这名学生')
   state.cloudProfile!.role = 'student'
   await expect(openPage.work({ route: 'student-detail' }, newCall())).rejects.toThrow('当前账号不能打开此页面')
-  expect(await openPage.work({ route: 'reports' }, newCall())).toMatchObject({ verified: true })
+  expect(await openPage.work({ route: 'weekly-report' }, newCall())).toMatchObject({ verified: true })
   expect(state.ui.studentId).toBe(state.cloudProfile!.id)
 })
 

@@ -123,7 +123,8 @@ export const openPage = tool({
       if (whose && keepsStudent) await chooseStudent(whose, context)
       navigateTo(route)
     }
-    const opened = state.route === route
+    // The weekly report is a side of the reports.
+    const opened = state.route === (route === 'weekly-report' ? 'reports' : route)
     return { opened, verified: opened, goalCompleted: opened, route: state.route }
   },
 })
