@@ -3,8 +3,10 @@ import { exampleLookupVariants } from './word-forms.ts'
 
 const ENGLISH = /[A-Za-z][A-Za-z'’-]*/g
 
-/** “~ ~ 开始”, “(~, ~) v. 开始”, “~；~ 躺”: forms of the word that stood before its meaning. */
-const FIRST_FORMS = /^[\s()（）=~,，；/—–-]*~[\s)）,，；/—–-]+(?=(?:[a-z]+\. ?)*[\u4e00-\u9fff])(?!的)/
+/** “~ ~ 开始”, “(~; ~) v. 开始”, “~；~ 躺”: forms of the word that stood before its meaning. */
+const FIRST_FORMS = /^[\s()（）=~,，;；/—–-]*~[\s)）,，;；/—–-]+(?=(?:[a-z]+\. ?)*[\u4e00-\u9fff])(?!的)/
+
+const isForm = (text: string, word: string) => exampleLookupVariants(text).includes(word) || isWrittenAs(text.toLowerCase(), word)
 
 /** A meaning that asks for its word: where it says that itself, as an example, a phrase or its other spelling does, it has a ~, as dictionaries have. */
 export function withoutWord(meaning: string, word: string): string {
@@ -16,7 +18,8 @@ export function withoutWord(meaning: string, word: string): string {
     wanted.every((part, i) => {
       const { 0: text = '', index = 0 } = found[at + i] ?? []
       const between = i > 0 ? meaning.slice(found[at + i - 1].index + found[at + i - 1][0].length, index) : ''
-      return text && !between.trim() && (exampleLookupVariants(text).includes(part) || isWrittenAs(text.toLowerCase(), part))
+      // “went-gone” are two forms of “go”.
+      return text && !between.trim() && (isForm(text, part) || text.split('-').every(form => isForm(form, part)))
     })
   let asked = ''
   let rest = 0

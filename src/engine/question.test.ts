@@ -177,6 +177,8 @@ it('never says its word in its own meaning', () => {
     ['begin', 'v. 开始 (began, begun)', 'v. 开始 (~, ~)'],
     ['begin', '(began, begun) 开始', '开始'],
     ['go', 'went gone 去', '去'],
+    ['begin', 'began-begun 开始', '开始'],
+    ['rise', '(rose; risen) 上升', '上升'],
     ['lie', 'lay, lain 躺', '躺'],
     ['centimetre', '(美centimeter) n. 公分', '(美~) n. 公分'],
     ['art', 'n. 艺术 an article', 'n. 艺术 an article'],
