@@ -9,7 +9,7 @@ window.QUILLORA_SUPABASE = {
     operatorName: 'QARN',
     contactEmail: 'contact@quillora.example',
     supabaseRegion: 'ap-south-1（印度孟买，2026-10-15 核实）',
-    termsVersion: '2026-12-31-r4',
-    policyVersion: '2027-01-02-r7',
+    termsVersion: '2027-01-02-r5',
+    policyVersion: '2027-01-02-r8',
   },
 }
