@@ -5,7 +5,8 @@ import { canManageTeacherContent, normalizedProfileRole } from '../core/routes.t
 /** How the application is used: a group, and what can be done. Each feature adds its own lines. */
 const GUIDE: Record<string, Record<string, string>> = {
   开始学习: {
-    选择词书: '在“词书”里点一本官方词书，就从它开始学。自己建的和老师布置的词书，点开后按“开始学习”。换一本不会丢掉原来的进度。',
+    选择词书:
+      '在“词书”里点一本官方词书，就从它开始学。自己建的和老师布置的词书，点开后按“开始学习”；老师布置的一般会自动换上。换一本不会丢掉原来的进度。',
     完成今日任务: '首页把今天的新词和到期复习放在一起，点“新学”或“复习”就能接着做。',
     认识度与三轮学习:
       '一个新词要答对三轮。答对后能看到释义、音标、例句和搭配，答错了可以点“学习本词”细看；早就认识的词，点“掌握”就不再问，也可以在首页的“快速筛词”里一次挑完。',
