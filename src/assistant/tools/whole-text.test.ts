@@ -31,6 +31,22 @@ test('a sentence beside the gap can be new', () => {
   expect(wholeText(written, [], { present: essay })).toBe(`这是我的故事。${essay}希望你能见到她。`)
 })
 
+test('a hasty model writes only what is new, and a good one may add dots', () => {
+  for (const start of ['……\n\n', '（前文不变）', '[...rest of the text unchanged...]\n', '...(existing text)...\n']) {
+    expect(() => wholeText(`${start}It was good.`, [], { present: ARTICLE })).toThrow('正文不完整')
+  }
+  const more = 'It was good... and warm.'
+  expect(wholeText(`Every autumn they……whole street.\n\n${more}`, [], { present: ARTICLE })).toBe(`${ARTICLE}\n\n${more}`)
+})
+
+test('grammar speaks of what is left out, too', () => {
+  const told =
+    '关系代词 that 指人或物，作宾语时可以省略。\nwhich 指物，也可以省略。\nwhom 作宾语，口语里常用 who 代替。\nsheep、deer 的复数形式不变。'
+  const notes = '关系代词 that 指人或物（作宾语时可省略）\n（which 也可省略）\nsheep、deer（单复数不变）'
+  expect(wholeText(notes, [told])).toBe(notes)
+  expect(wholeText(notes.replace('时可', '时常'), [], { present: notes })).toBe(notes.replace('时可', '时常'))
+})
+
 test('of an essay and its correction nobody knows which is meant, unless one of them is changed', () => {
   const essay = 'My hobby is reading.\nI was very moving by his courage.\nI hope to write a book.'
   const corrected = essay.replace('moving', '**moved**')
@@ -73,7 +89,7 @@ test('target words that stand in bold in the chat are plain in what is stored', 
 })
 
 test('what was written anew stays, and half a text is none', () => {
-  for (const own of [ARTICLE.replace('meet by', 'gather at').replace('grew', 'raised'), 'Once... there was a cat.', 'A\n…\nB']) {
+  for (const own of [ARTICLE.replace('meet by', 'gather at').replace('grew', 'raised'), 'Once... there was a cat.']) {
     expect(wholeText(own, chat)).toBe(own)
   }
   expect(() => wholeText('Every autumn they meet by the old mill.\n……', chat)).toThrow('正文不完整')

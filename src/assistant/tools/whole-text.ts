@@ -1,9 +1,11 @@
 import { withoutEmphasis } from '../../../supabase/functions/_shared/marks.ts'
 import { AppError } from '../../cloud/errors.ts'
 
+/** Of the text, and not of grammar, as in “that（作宾语可省略）”. */
+const NOTE =
+  /(?:[原正全前后上下]文|中间|此处|以[上下]|其余|其他|段)(?:内容|部分|段落?|文字|保持|均|都|从|省)*(?:略|不变)|(?:text|article|paragraphs?|middle|rest)[\w ]{0,16}(?:omitted|unchanged)/
 /** What models write in the place of what they leave out. */
-const GAP =
-  /\[(?:…+|\.{3,})\]|…+|\.{3,}|[（(](?:[^（）()\n]{0,12}(?:省略|从略|omitted|不变)[^（）()\n]{0,12}|(?:中间|此处|以下|其余)?略)[）)]/
+const GAP = new RegExp(String.raw`…+|\.{3,}|[（([【](?:…+|\.{3,}|略|[^（）()[\]【】\n]{0,16}(?:${NOTE.source})[.…。]*)[）)\]】]`)
 const ANYWHERE = new RegExp(GAP.source, 'g')
 /** In a list only these are gaps: a phrase has dots of its own, as “so … that 如此……以至于”. */
 const LINES = new RegExp(`^[^\\S\\n]*(?:${GAP.source})[^\\S\\n]*$`, 'gm')
@@ -43,8 +45,9 @@ function hasDots(before: string, dots: string, behind: string, { letters }: Sour
 /** How many of the two sides of a gap stand in the source, and what it has between them if each stands in one place. */
 function placeOf(before: string, behind: string, { text, known }: Source): { sides: number; missing?: string } {
   const [above, below] = [lineBefore(before), lineBehind(behind)]
-  const starts = [before.slice(-NEAR).trim().slice(-LONG).trimStart(), above, sentences(above).at(-1)!.trimStart()]
-  const ends = [behind.slice(0, NEAR).trim().slice(0, LONG).trimEnd(), below, sentences(below)[0]]
+  const [upper, lower] = [before.slice(-NEAR).trim(), behind.slice(0, NEAR).trim()]
+  const starts = [...[LONG, SHORT].map(size => upper.slice(-size).trimStart()), above, sentences(above).at(-1)!.trimStart()]
+  const ends = [...[LONG, SHORT].map(size => lower.slice(0, size).trimEnd()), below, sentences(below)[0]]
   const [start, end] = [starts, ends].map(marks => marks.map(plain).find(words => stands(words, known)))
   if (!start || !end) return { sides: start || end ? 1 : 0 }
   const from = known.indexOf(start) + start.length
@@ -53,6 +56,7 @@ function placeOf(before: string, behind: string, { text, known }: Source): { sid
   return { sides: 2, missing: isClear ? text.slice(from, to) : undefined }
 }
 
+const ADVICE = '请给出全文，或在省略处前后都写上原话，中间用……；正文自己的省略号不要单独成行'
 const incomplete = (advice: string) => new AppError(`正文不完整：${advice}`, { code: 'INVALID_ARGUMENTS', recoverable: true })
 
 /**
@@ -67,7 +71,9 @@ export function wholeText(written: string, chat: readonly string[], { present = 
   const dots = text.match(gaps) ?? []
   if (dots.length === 0) return text
   const sources = [present, ...chat].map(withoutEmphasis).map(each => ({ text: each, known: plain(each), letters: bare(each) }))
-  return text.split(gaps).reduce((before, behind, i) => {
+  /** Those that the text may come from, with dots that can be new. */
+  const origins = new Set<Source>()
+  const whole = text.split(gaps).reduce((before, behind, i) => {
     const gap = dots[i - 1]
     const places = sources.map(source => placeOf(before, behind, source))
     // Three dots for a full stop leave nothing out.
@@ -80,9 +86,11 @@ export function wholeText(written: string, chat: readonly string[], { present = 
     if (isOwn || (!missing && places.some(place => place.missing !== undefined))) return before + gap + behind
     if (versions.size > 1) throw incomplete('对话里有不止一个版本，它们不同的地方要写全，只有相同的部分可以省略')
     if (missing) return before.trimEnd() + missing + behind.trimStart()
-    // Where one side is new, dots within a line can be so as well, unless most of the text is gone.
-    const least = (source: Source) => (isLine || text.length < source.text.length / 2 ? 1 : 2)
-    if (places.some(({ sides }, at) => sides >= least(sources[at]))) throw incomplete('请给出全文，或在省略处前后都写上原话，中间用……')
+    // Dots within a line can be new where one side is.
+    if (isLine || places.some(({ sides }) => sides === 2)) throw incomplete(ADVICE)
+    for (const [at, source] of sources.entries()) if (at === 0 || places[at].sides > 0) origins.add(source)
     return before + gap + behind
   })
+  if ([...origins].some(origin => whole.length < origin.text.length / 2)) throw incomplete(ADVICE)
+  return whole
 }
