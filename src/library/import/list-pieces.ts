@@ -55,7 +55,7 @@ const SOUND = `(?:${[
   `(?<=^|\\s)/[a-z:']+/`,
   `\\[(?:[英美]\\s*[^\\][${HAN}]+)+\\]`,
   // In a column of its own
-  `(?<=[\\s,])[a-z(]*[${PHONETIC}][a-z()ɡɛ'.:${PHONETIC}]*(?=[\\s,]|$)`,
+  `(?<=[\\s,])[a-z(']*[${PHONETIC}][a-z()ɡɛ'.:${PHONETIC}]*(?=[\\s,]|$)`,
 ].join('|')})`
 /** Whose sound it is. “US” and “UK” are words, too. */
 const COUNTRY = `(?:(?:[英美]式?|KK|DJ)[:：]?|(?:UK|US)(?:[:：]|(?=\\s*${SOUND}\\s*(?:UK|US))|(?<=[/\\]]\\s*(?:UK|US))))`

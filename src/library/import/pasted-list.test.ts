@@ -51,6 +51,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['cat', '猫'],
       ['dog', '狗'],
     ],
+    ["candid,'kændɪd,坦白的", ['candid', '坦白的']],
     ['abandon 英[əˈbændən]美[əˈbændən]\nv. 放弃；\nn. 放任', ['abandon', 'v. 放弃；n. 放任']],
     // Signs and tabs
     ['take off：起飞', ['take off', '起飞']],
