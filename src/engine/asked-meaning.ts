@@ -3,8 +3,10 @@ import { exampleLookupVariants } from './word-forms.ts'
 
 const ENGLISH = /[A-Za-z][A-Za-z'’-]*/g
 
-/** “~ ~ 开始”, “(~; ~) v. 开始”, “~；~ 躺”: forms of the word that stood before its meaning. */
-const FIRST_FORMS = /^[\s()（）=~,，;；/—–-]*~[\s)）,，;；/—–-]+(?=(?:[a-z]+\. ?)*[\u4e00-\u9fff])(?!的)/
+/** “v. (~, ~) 开始”, “(美 ~) n. 中心”: how the word is written. */
+const OWN_FORMS = /\s*[(（](?:[英美]|[^()（）\u4e00-\u9fff])*~[^()（）\u4e00-\u9fff]*[)）]/g
+/** “~ ~ 开始”, “~；~ 躺”: forms of the word that stood before its meaning. */
+const FIRST_FORMS = /^[\s=~,，;；/—–-]*~[\s,，;；/—–-]+(?=(?:[a-z]+\. ?)*[\u4e00-\u9fff])(?!的)/
 
 const isForm = (text: string, word: string) => exampleLookupVariants(text).includes(word) || isWrittenAs(text.toLowerCase(), word)
 
@@ -29,5 +31,5 @@ export function withoutWord(meaning: string, word: string): string {
     asked += `${meaning.slice(rest, found[at].index)}~`
     rest = last.index + last[0].length
   }
-  return asked ? (asked + meaning.slice(rest)).replace(FIRST_FORMS, '') : meaning
+  return asked ? (asked + meaning.slice(rest)).replace(OWN_FORMS, '').replace(FIRST_FORMS, '').trim() : meaning
 }

@@ -174,13 +174,14 @@ it('never says its word in its own meaning', () => {
   const cases: [word: string, meaning: string, asked: string][] = [
     ['barely', 'adv. 勉强 He could barely read.', 'adv. 勉强 He could ~ read.'],
     ['get rid of', '摆脱 We got rid of it.', '摆脱 We ~ it.'],
-    ['begin', 'v. 开始 (began, begun)', 'v. 开始 (~, ~)'],
+    ['begin', 'v. 开始 (began, begun)', 'v. 开始'],
     ['begin', '(began, begun) 开始', '开始'],
     ['go', 'went gone 去', '去'],
     ['begin', 'began-begun 开始', '开始'],
     ['rise', '(rose; risen) 上升', '上升'],
     ['lie', 'lay, lain 躺', '躺'],
-    ['centimetre', '(美centimeter) n. 公分', '(美~) n. 公分'],
+    ['quit', 'vi. & vt. （quit, quit） 离开', 'vi./vt. 离开'],
+    ['centimetre', '(美centimeter) n. 公分', 'n. 公分'],
     ['art', 'n. 艺术 an article', 'n. 艺术 an article'],
     ['a', 'a. 一个', 'adj. 一个'],
   ]
