@@ -50,6 +50,15 @@ describe('every question', () => {
     expect(options.find(({ correct }) => correct)?.label).toBe('v. 患上（疾病）；冲洗（胶片）；发展')
   })
 
+  it('names parts of speech only where all options have one', () => {
+    const own = [item('a', 'effect', 'n. 影响'), item('b', 'adopt', '采纳'), item('c', 'quite', 'adv. 相当')]
+    for (const target of own) {
+      expect(generateQuestion(target, own, 'en_to_zh').options.map(({ label }) => label)).toEqual(
+        expect.arrayContaining(['影响', '采纳', '相当']),
+      )
+    }
+  })
+
   it('is the same for the same seed, on every machine', () => {
     const random = seededRandom('词屿')
     expect([random(), random()]).toEqual([0.43629545415751636, 0.886093984125182])

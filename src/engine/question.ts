@@ -3,7 +3,6 @@ import { bounded, type Distractor, type DistractorOptions, distractorsFor, isPer
 import {
   meaningGroups,
   meaningsConflict,
-  partOfSpeech,
   representativeMeaning,
   type SynonymGroup,
   synonymMeaningsConflict,
@@ -81,13 +80,8 @@ export function generateQuestion<Item extends QuestionItem>(
   const { random = Math.random, synonymGroups } = options
   const direction = wantedDirection === 'zh_to_en' ? 'zh_to_en' : 'en_to_zh'
   const { contentType: type, contentId } = item
-  // People's own entries name no part of speech: beside them the others don't either, or that would tell the answer.
-  const bare = partOfSpeech(item) === ''
-  const labelOf = (content: QuestionItem) => {
-    if (direction === 'zh_to_en') return content.word
-    const meaning = withoutWord(representativeMeaning(content), content.word)
-    return bare ? withoutParts(meaning) : meaning
-  }
+  const labelOf = (content: QuestionItem) =>
+    direction === 'zh_to_en' ? content.word : withoutWord(representativeMeaning(content), content.word)
   const correctLabel = labelOf(item)
   const prompt = direction === 'zh_to_en' ? withoutWord(meaningGroups(item).join('\n'), item.word) : item.word
   if (!contentId || !correctLabel || !prompt) {
@@ -130,9 +124,11 @@ export function generateQuestion<Item extends QuestionItem>(
       correct: false,
     })),
   ]
-  // Beside words without a rare sense, the mark of one would tell the answer.
-  const unmarked = shown.map(({ label }) => withoutRareMarks(label))
-  if (shown.some(({ label }, i) => label === unmarked[i])) for (const [i, label] of unmarked.entries()) shown[i].label = label
+  // Beside words without a rare sense, the mark of one would tell the answer; beside people's own entries, a part of speech would.
+  for (const unmarked of direction === 'en_to_zh' ? [withoutRareMarks, withoutParts] : []) {
+    const labels = shown.map(({ label }) => unmarked(label))
+    if (shown.some(({ label }, i) => label === labels[i])) for (const [i, label] of labels.entries()) shown[i].label = label
+  }
   for (let last = shown.length - 1; last > 0; last -= 1) {
     const other = Math.floor(bounded(random()) * (last + 1))
     ;[shown[last], shown[other]] = [shown[other], shown[last]]
