@@ -677,6 +677,7 @@ test('a text in both languages is taken apart', () => {
     [...chinese, ...english],
     [pairs.map(({ en, zh }) => `${en} ${zh}`).join(' ')],
     [pairs.map(({ en, zh }) => `${zh} ${en}`).join('')],
+    pairs.flatMap(({ en, zh }) => [`**English:** ${en}`, `**中文：**${zh}`]),
     ['| | |', '| --- | :-: |', ...pairs.map(({ en, zh }) => `| ${en} | ${zh} |`)],
   ]
   for (const order of orders) expect(parseImport(lines(...order)).paragraphPairs).toEqual(pairs)

@@ -207,8 +207,8 @@ const NAME =
   '(?:英文|英语|中文|参考|全文|课文)?(?:原文|译文|翻译)|英文|中文|EN|ZH|English(?:\\s+(?:Original|Text))?|Chinese(?:\\s+(?:Translation|Text))?|Translation'
 /** Says only what follows: “【参考译文】”, “EN: …”. */
 const LABEL = new RegExp(`^(?:【(?:${NAME})】[:：]?|(?:${NAME})(?:[:：]|$))\\s*`, 'i')
-/** “## 译文”, “**English**”, “### **中文翻译**”: as AI chats write it. */
-const MARKED_LABEL = new RegExp(`^(?:#{1,6}\\s+)?(?:\\*\\*)?((?:${NAME})[:：]?)(?:\\*\\*[:：]?)?$`, 'i')
+/** “## 译文”: as AI chats write it. */
+const MARKED_LABEL = new RegExp(`^#{1,6}\\s+((?:${NAME})[:：]?)$`, 'i')
 
 const CHINESE = '(?:(?<=[\\s|｜/／])["\'])?[“‘「『（(《【]*(?:\\d+(?:[.,]\\d+)*(?:[.、]\\s?)?|[A-Z]：)?[\\u3400-\\u9fff]'
 /** Where a line goes over to the other language: “She came. 她来了。”, two columns, “她来了。She came.” But “mend v. 修补” is no sentence. */
