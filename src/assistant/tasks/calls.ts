@@ -179,6 +179,12 @@ function stepOf(run: TaskRun, { id, name }: CallReceipt, tool: Tool | undefined)
   return step
 }
 
+/** What the planner says beside its calls: it may be the text that they save. */
+function saidWithCalls({ messages }: TaskRun): string[] {
+  const proposal = messages.findLast(({ callIds }) => callIds?.length)
+  return proposal ? [JSON.parse(proposal.content).message] : []
+}
+
 const contextOf = (run: TaskRun, { operationId, id }: CallReceipt): ToolContext => {
   const { signal } = run.controller
   const last = run.chat.findLast(({ role }) => role === 'user')
@@ -190,7 +196,7 @@ const contextOf = (run: TaskRun, { operationId, id }: CallReceipt): ToolContext 
     userTurn: run.userTurn,
     signal,
     attachments: run.attachments,
-    chat: run.chat.map(({ content }) => content),
+    chat: [...run.chat.map(({ content }) => content), ...saidWithCalls(run)],
     said: run.chat.flatMap(({ role, content, chosen }) => (role === 'user' && !chosen ? content : [])),
     ...(last?.chosen && { pressed: last.content }),
     isCurrent: () => !signal.aborted && isCurrent(run),

@@ -39,6 +39,14 @@ test('a hasty model writes only what is new, and a good one may add dots', () =>
   expect(wholeText(`Every autumn they……whole street.\n\n${more}`, [], { present: ARTICLE })).toBe(`${ARTICLE}\n\n${more}`)
 })
 
+test('dots beside what was copied leave something out', () => {
+  const letter = 'I am very happy to recieve your letter. People clean there houses. Children get lucky money.'
+  const corrected = letter.replace('am', 'was').replace('recieve', 'receive').replace('there', 'their')
+  const short = 'I was very happy to receive your letter……Children get lucky money.'
+  expect(() => wholeText(short, [letter])).toThrow('正文不完整')
+  expect(wholeText(short, [letter, `改好了：\n${corrected}`])).toBe(corrected)
+})
+
 test('grammar speaks of what is left out, too', () => {
   const told =
     '关系代词 that 指人或物，作宾语时可以省略。\nwhich 指物，也可以省略。\nwhom 作宾语，口语里常用 who 代替。\nsheep、deer 的复数形式不变。'

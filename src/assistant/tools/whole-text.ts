@@ -12,6 +12,8 @@ const LINES = new RegExp(`^[^\\S\\n]*(?:${GAP.source})[^\\S\\n]*$`, 'gm')
 
 /** Fewer letters than that stand in many places. */
 const SHORTEST_MARK = 4
+/** So many beside a gap don't stand in the source by chance. */
+const COPIED = 12
 /**
  * So many beside a gap tell its place: as many as were copied, or those of the line or the sentence alone, where something else was changed.
  */
@@ -42,21 +44,22 @@ function hasDots(before: string, dots: string, behind: string, { letters }: Sour
   return sides.some(side => side.length > dots.length && letters.includes(side))
 }
 
-/** How many of the two sides of a gap stand in the source, and what it has between them if each stands in one place. */
-function placeOf(before: string, behind: string, { text, known }: Source): { sides: number; missing?: string } {
+/** How many letters beside a gap stand in the source, and what it has between them if each side stands in one place. */
+function placeOf(before: string, behind: string, { text, known }: Source): { copied: number; missing?: string } {
   const [above, below] = [lineBefore(before), lineBehind(behind)]
   const [upper, lower] = [before.slice(-NEAR).trim(), behind.slice(0, NEAR).trim()]
   const starts = [...[LONG, SHORT].map(size => upper.slice(-size).trimStart()), above, sentences(above).at(-1)!.trimStart()]
   const ends = [...[LONG, SHORT].map(size => lower.slice(0, size).trimEnd()), below, sentences(below)[0]]
   const [start, end] = [starts, ends].map(marks => marks.map(plain).find(words => stands(words, known)))
-  if (!start || !end) return { sides: start || end ? 1 : 0 }
+  const copied = `${start ?? ''}${end ?? ''}`.length
+  if (!start || !end) return { copied }
   const from = known.indexOf(start) + start.length
   const to = known.indexOf(end, from)
   const isClear = to >= 0 && known.lastIndexOf(start) + start.length === from && known.lastIndexOf(end) === to
-  return { sides: 2, missing: isClear ? text.slice(from, to) : undefined }
+  return { copied, missing: isClear ? text.slice(from, to) : undefined }
 }
 
-const ADVICE = '请给出全文，或在省略处前后都写上原话，中间用……；正文自己的省略号不要单独成行'
+const ADVICE = '请给出全文，或在省略处前后都写上原话，中间用……；新写的句子里不要有省略号'
 const incomplete = (advice: string) => new AppError(`正文不完整：${advice}`, { code: 'INVALID_ARGUMENTS', recoverable: true })
 
 /**
@@ -71,8 +74,7 @@ export function wholeText(written: string, chat: readonly string[], { present = 
   const dots = text.match(gaps) ?? []
   if (dots.length === 0) return text
   const sources = [present, ...chat].map(withoutEmphasis).map(each => ({ text: each, known: plain(each), letters: bare(each) }))
-  /** Those that the text may come from, with dots that can be new. */
-  const origins = new Set<Source>()
+  let hasNewDots = false
   const whole = text.split(gaps).reduce((before, behind, i) => {
     const gap = dots[i - 1]
     const places = sources.map(source => placeOf(before, behind, source))
@@ -80,17 +82,17 @@ export function wholeText(written: string, chat: readonly string[], { present = 
     const texts = places.map(({ missing = '' }) => (/[\p{L}\p{N}]/u.test(missing) ? missing : ''))
     const versions = new Set((texts[0] ? [texts[0]] : texts.filter(Boolean)).map(bare))
     const missing = texts.find(Boolean)
-    const isLine = /(?:^|\n)\s*$/.test(before.slice(-NEAR)) && /^\s*(?:\n|$)/.test(behind.slice(0, NEAR))
+    const isLine = !before.trim() || (/\n\s*$/.test(before.slice(-NEAR)) && /^\s*(?:\n|$)/.test(behind.slice(0, NEAR)))
     // A line of dots stands in the chat as well where the model has shown the text in short.
     const isOwn = !(isLine && missing) && sources.some(source => hasDots(before, gap, behind, source))
     if (isOwn || (!missing && places.some(place => place.missing !== undefined))) return before + gap + behind
     if (versions.size > 1) throw incomplete('对话里有不止一个版本，它们不同的地方要写全，只有相同的部分可以省略')
     if (missing) return before.trimEnd() + missing + behind.trimStart()
-    // Dots within a line can be new where one side is.
-    if (isLine || places.some(({ sides }) => sides === 2)) throw incomplete(ADVICE)
-    for (const [at, source] of sources.entries()) if (at === 0 || places[at].sides > 0) origins.add(source)
+    // Dots within a line can be new, but not beside what was copied.
+    if (isLine || places.some(({ copied }) => copied >= COPIED)) throw incomplete(ADVICE)
+    hasNewDots = true
     return before + gap + behind
   })
-  if ([...origins].some(origin => whole.length < origin.text.length / 2)) throw incomplete(ADVICE)
+  if (hasNewDots && whole.length < present.length / 2) throw incomplete(ADVICE)
   return whole
 }
