@@ -1,6 +1,7 @@
 import { AppError } from '../../cloud/errors.ts'
 import {
   getUserWordbookItems,
+  getUserWordbooks,
   type ItemCorrection,
   type UserWordbook,
   type WordbookItemRow,
@@ -10,10 +11,11 @@ import { failureText, inTime } from '../../core/failure.ts'
 import { render } from '../../core/page/render.ts'
 import { latest, pinAccount } from '../../core/pin.ts'
 import { row } from '../../core/routes.ts'
-import { onLearningReset, state } from '../../core/state.ts'
+import { onLearningReset, signedInId, state } from '../../core/state.ts'
 import { changeContent, forget, type LoadedContent, load, ownedKey, peek } from '../../core/store/content-cache.ts'
 import type { CompleteEntry } from '../../engine/complete-vocabulary.ts'
 import type { StudyItem } from '../../engine/types.ts'
+import { wordbookAssignmentState } from '../../learning/assignment.ts'
 import { rememberStudyItem } from '../../learning/item-cache.ts'
 import { getRichRevision } from '../../private_library/rich-documents.ts'
 import { readCompleteEntries } from '../import/complete-document.ts'
@@ -49,6 +51,20 @@ export const loadRevision = (wordbookId: string, revisionId: string, expected?: 
 
 export const readRevisionCopy = async (revisionId: string): Promise<RevisionContent | null> =>
   (await peek<RevisionContent>(revisionKey(revisionId)))?.data ?? null
+
+/** In which revision each of a teacher's books was given last, as the device knows it. Nobody waits: the next call has the backend's answer. */
+export async function givenRevisions(): Promise<Readonly<Record<string, string | undefined>>> {
+  async function read() {
+    const given = (await getUserWordbooks('assigned')).filter(({ assignment }) => wordbookAssignmentState(assignment).canStudy)
+    return Object.fromEntries(given.reverse().map(({ id, assignment }) => [id, assignment!.revision_id]))
+  }
+  const key = ownedKey(signedInId(), 'given-revisions')
+  const known = await peek<Record<string, string>>(key)
+  load(key, read, { ttl: 60_000 })
+    .then(({ refresh }) => refresh)
+    .catch(error => console.warn('What teachers have given could not be read', error))
+  return known?.data ?? {}
+}
 
 /** For a book that was deleted, or may not be read any more. */
 export const forgetRevision = (revisionId: string) => forget(revisionKey(revisionId))

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getLearningItemsByIds, getUnmatchedLearningItemsByIds, getWordStudyDetails } from '../../cloud/content.ts'
 import type { LearningWordRow, UnmatchedItemRow } from '../../cloud/content-rows.ts'
-import { getUserWordbookItems } from '../../cloud/wordbooks.ts'
+import { getUserWordbookItems, getUserWordbooks } from '../../cloud/wordbooks.ts'
 import { state } from '../../core/state.ts'
 import { completeInitialLearning } from '../../engine/progress.ts'
 import { DAY_MS } from '../../engine/study-day.ts'
@@ -80,18 +80,25 @@ it('reviews entries of own word books, with content from the backend', async () 
 it('reviews a word as the own word book has it in which it was learnt', async () => {
   const source = { userEntryId: 'e1', userWordbookId: 'wb', revisionId: 'r1' }
   setProgress('id:word-3', { ...completeInitialLearning({ contentId: 'word-3' }, Date.now() - 7 * DAY_MS), ...source })
-  const row = { revision_id: 'r1', revision_item_id: 'i1', user_entry_id: 'e1', display_text: 'word 3', meaning_zh: '我的释义' }
   const match = { matched_word_id: 'word-3', match_status: 'exact', source_order: 1, correction_count: 0, source_metadata: {} }
-  const wordbook = { id: 'wb', owner_id: state.cloudProfile?.id, audience: 'personal', title: '生词' }
-  vi.mocked(getUserWordbookItems).mockResolvedValue({ wordbook, items: [{ ...row, ...match }] } as never)
+  const wordbook = { id: 'wb', owner_id: 'teacher', audience: 'teacher', title: '生词' }
+  vi.mocked(getUserWordbookItems).mockImplementation(async (_, { revisionId: revision_id } = {}) => {
+    const meaning_zh = revision_id === 'r1' ? '我的释义' : '改正的释义'
+    return {
+      wordbook,
+      items: [{ revision_id, revision_item_id: `${revision_id}-1`, user_entry_id: 'e1', display_text: 'word 3', meaning_zh, ...match }],
+    } as never
+  })
+  // The teacher has corrected it in the next revision, which this device has yet to hear of.
+  const assignment = { revision_id: 'r2', status: 'active', start_date: '2020-01-01' }
+  vi.mocked(getUserWordbooks).mockResolvedValue([{ id: 'wb', assignment }] as never)
   await beginStudySession('review')
   expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ contentId: 'word-3', meaning: '我的释义', ...source })
-  // The next revision corrects it.
-  const learnt = studyContentForQueueItem(currentStudyItem())!
-  dropStudySession()
-  rememberStudyItem({ ...learnt, revisionId: 'r2', revisionItemId: 'i2', meaning: '改正的释义' })
-  await beginStudySession('review')
-  expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ meaning: '改正的释义' })
+  await vi.waitFor(async () => {
+    dropStudySession()
+    await beginStudySession('review')
+    expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ meaning: '改正的释义' })
+  })
 })
 
 it('stays where it is when there is no content to ask for', async () => {

@@ -16,7 +16,7 @@ import { allDueProgressEntries, historicalDueProgressEntries, unfilteredDueProgr
 import { isPrivateStudyContent, type ProgressEntryRecord, privateStudyItemMatchesProgress } from '../../learning/progress.ts'
 import { entryStudyItemFromRow, phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
-import { loadRevision, readRevisionCopy, userWordbookItems } from '../../library/own/wordbook-items.ts'
+import { givenRevisions, loadRevision, readRevisionCopy, userWordbookItems } from '../../library/own/wordbook-items.ts'
 import { warmCandidates } from './candidates.ts'
 
 type Entries = readonly ProgressEntryRecord[]
@@ -53,16 +53,24 @@ export async function hydrateProgressStudyItems(entries: Entries): Promise<void>
   if (current()) await cacheStudyItems([...official, ...own])
 }
 
-/** Items that were studied in people's own word books, as these have them: with a meaning of their own, maybe with a full entry. */
+/**
+ * Items that were studied in people's own word books, as these have them: with a meaning of their own, maybe with a full entry. What a teacher
+ * has corrected in a later revision holds for what was learnt before, too.
+ */
 async function fetchWordbookItems(entries: Entries): Promise<StudyItem[]> {
   const books = new Map<string, string>()
   const wanted = new Set<string>()
+  const isOwn = entries.some(({ progress }) => privateWordbookSourceFromProgress(progress))
+  const given = isOwn ? await givenRevisions() : {}
   for (const { identity, progress } of entries) {
     const source = privateWordbookSourceFromProgress(progress)
+    if (!source) continue
+    const newest = given[source.wordbookId]
     const item = currentStudyContentByIdentity(identity, progress)
-    if (!source || (item && privateStudyItemMatchesProgress(item, progress))) continue
-    if ((retryAt.get(source.revisionId) ?? 0) > Date.now()) continue
-    books.set(source.revisionId, source.wordbookId)
+    if (item && privateStudyItemMatchesProgress(item, progress) && (!newest || item.revisionId === newest)) continue
+    const revision = newest ?? source.revisionId
+    if ((retryAt.get(revision) ?? 0) > Date.now()) continue
+    books.set(revision, source.wordbookId)
     wanted.add(privateStudyItemCacheKey(progress, identity))
   }
   const found = [...books].map(async ([revision, book]) => {
