@@ -28,7 +28,7 @@ afterEach(async () => {
 })
 
 test('texts are said in full', () => {
-  expect(normalizeText('make sth / do sb a favour')).toBe('make something, do somebody a favour')
+  expect(normalizeText('make sth. / do sb a favour')).toBe('make something, do somebody a favour')
   expect(normalizeText(' make up  ONE’S mind ')).toBe("make up someone's mind")
 })
 

@@ -35,8 +35,8 @@ export const normalizeText = (text: string): string =>
   text
     .normalize('NFKC')
     .replace(/\s*[/／·•]\s*/g, ', ')
-    .replace(/\bsth\b/gi, 'something')
-    .replace(/\bsb\b/gi, 'somebody')
+    .replace(/\bsth\b\.?/gi, 'something')
+    .replace(/\bsb\b\.?/gi, 'somebody')
     .replace(/\bone['’]s\b/gi, "someone's")
     .replace(/\s+/g, ' ')
     .trim()
