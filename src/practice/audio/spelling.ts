@@ -71,19 +71,25 @@ function otherSpelling(text: string): string {
   return exampleLookupVariants(other).includes(word.toLowerCase()) ? '' : other
 }
 
+/** Nobody hears the gaps of “take … into account” and “the more …, the more …”. */
+const withoutGaps = (text: string) =>
+  text
+    .replace(/\s*(?:…|\.{3})\s*/g, ' ')
+    .replaceAll(' ,', ',')
+    .trim()
 /** Nobody types the dot of “sth.”. */
-const typed = (text: string) => plain(text).replace(/(?<=[a-z])[.!?](?= |$)/g, '')
+const typed = (text: string) => withoutGaps(plain(text)).replace(/(?<=[a-z])[.!?](?= |$)/g, '')
 
 const HALVES = /\s|^([a-z])[a-z]+\/\1[a-z]+$/i
 
 /**
- * A phrase as it stands, and as it is heard: nobody hears the gap of “take … into account”, and “one's” sounds like “someone's”. What stands
- * in brackets, as in “colo(u)r” or “(be) worth doing”, may be left out, and of “be/get used to” or “even if / even though” one is enough.
- * Alone, the half of “w/o” or “black/white” is not, but that of “math/maths” is.
+ * A phrase as it stands, and as it is heard: “one's” sounds like “someone's”. What stands in brackets, as in “colo(u)r” or “(be) worth doing”,
+ * may be left out, and of “be/get used to” or “even if / even though” one is enough. Alone, the half of “w/o” or “black/white” is not, but that
+ * of “math/maths” is.
  */
 const spellings = (word: string) =>
   [word, spokenWord(word), word.replace(/\s+\/\s+/g, '/'), ...word.split(/\s+\/\s+/), otherSpelling(word)]
-    .flatMap(text => [text, text.replace(/\s*(?:…|\.{3})\s*/g, ' ')])
+    .map(withoutGaps)
     // Words in brackets often stand without spaces: “be good at(doing)sth.”
     .flatMap(text => [text, text.replace(/[(（][^()（）]{2,}[)）]/g, ' $& ')])
     .flatMap(text => [text, text.replace(/[()（）]/g, ''), text.replace(/[(（][^()（）]*[)）]/g, '')])

@@ -42,6 +42,7 @@ test('takes what a Chinese keyboard writes, and nothing else that differs', () =
     ['look after', ['look  after', 'look　after'], ['lookafter']],
     // As they are heard.
     ['take … into account', ['take into account', 'take … into account'], ['take account']],
+    ['the more..., the more', ['the more, the more', 'the more …, the more …'], ['the more']],
     ['be allergic to sth.', ['be allergic to sth', 'be allergic to something'], ['be allergic sth']],
     ['yoghurt (yogurt)', ['yoghurt', 'yogurt', 'yoghurt (yogurt)'], ['()', 'yogurts']],
     ['foot (feet)', ['foot', 'foot (feet)'], ['feet']],
