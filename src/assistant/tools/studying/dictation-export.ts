@@ -260,7 +260,7 @@ export const exportDictation = tool({
   name: 'export_dictation',
   title: '导出默写材料',
   description:
-    '一次实际生成并下载PDF/CSV，可completeAfterTools:true，复用原UI选择/默认。默认在线扫码版(outputMode:online)，仅用户要求离线才用offline；未明确默写方向且记忆里无偏好时省略direction由工具询问用户。scope:today_reviewed=今天已复习，today_learned=今天已学，today_wrong=今天答错，yesterday_wrong=昨天答错（其他日期用historySource:wrong和studyDay），weak=跨书薄弱词，error_history=历史累计错题，due_review=今日待复习，today_new_plan=今日新词计划；当前词书里：learning=还没学完三遍，consolidating=学完在复习，mastered=已掌握，unseen=没学过，all=整本。直接调用，不先查学情/目录/管理员策略。指定书用wordbookId或名称wordbookQuery；学生用studentId。',
+    '一次实际生成并下载PDF/CSV，可completeAfterTools:true，复用原UI选择/默认。默认在线扫码版(outputMode:online)，仅用户要求离线才用offline；未明确默写方向且记忆里无偏好时省略direction由工具询问用户。scope:today_reviewed=今天已复习，today_learned=今天已学，today_wrong=今天答错，yesterday_wrong=昨天答错（其他日期用historySource:wrong和studyDay），weak=跨书薄弱词，error_history=历史累计错题，due_review=今日待复习，today_new_plan=今日新词计划；当前词书里：learning=还没学完三遍，consolidating=学完在复习，mastered=已掌握，unseen=没学过，all=整本。直接调用，不先查学情/目录/管理员策略。指定书用wordbookId或名称wordbookQuery；收藏或任选的几个词，先用create_wordbook做成词书；学生用studentId。',
   inputSchema: object({
     wordbookId: text(100),
     revisionId: text(100),
