@@ -5,9 +5,8 @@ import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { icon } from '../core/page/room-icons.ts'
 import { onAccountSwitch } from '../core/state.ts'
-import { keyOf } from '../engine/items.ts'
-import { exampleLookupVariants } from '../engine/word-forms.ts'
 import { type ConfusionQuestion, confusionLibrary } from '../study/confusions.ts'
+import { memberOf } from './confusion-answer.ts'
 import { favoriteMarkup } from './grammar-pages.ts'
 import { dataOr, retry } from './loading.ts'
 import { figuresMarkup, openAt, openPractice, practice, practiceCommands, practiceMarkup, questionOf } from './practice.ts'
@@ -59,13 +58,6 @@ function renderConfusion() {
       leaveAction: 'confusion-return-overview',
     }),
   )
-}
-
-/** The word of the group that is the right answer, as it stands or as one of its forms: “carried out” is “carry out”. */
-function memberOf({ group, acceptedAnswers: [answer] }: ConfusionQuestion) {
-  const [first, ...rest] = answer.split(' ')
-  const answers = [answer, ...exampleLookupVariants(first).map(word => [word, ...rest].join(' '))].map(keyOf)
-  return group.words.find(({ word }) => answers.includes(keyOf(word)))
 }
 
 function groupMarkup({ id, group }: ConfusionQuestion): Markup {
