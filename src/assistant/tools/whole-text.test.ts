@@ -44,6 +44,7 @@ test('dots beside what was copied leave something out', () => {
   const corrected = letter.replace('am', 'was').replace('recieve', 'receive').replace('there', 'their')
   const short = 'I was very happy to receive your letter……Children get lucky money.'
   expect(() => wholeText(short, [letter])).toThrow('正文不完整')
+  expect(() => wholeText('妈妈……爱她。', [], { present: '妈妈很忙。我爱妈妈，也爱她。' })).toThrow('正文不完整')
   expect(wholeText(short, [letter, `改好了：\n${corrected}`])).toBe(corrected)
 })
 

@@ -12,7 +12,7 @@ const LINES = new RegExp(`^[^\\S\\n]*(?:${GAP.source})[^\\S\\n]*$`, 'gm')
 
 /** Fewer letters than that stand in many places. */
 const SHORTEST_MARK = 4
-/** So many beside a gap don't stand in the source by chance. */
+/** So many on one side of a gap don't stand in the source by chance. */
 const COPIED = 12
 /**
  * So many beside a gap tell its place: as many as were copied, or those of the line or the sentence alone, where something else was changed.
@@ -36,27 +36,31 @@ interface Source {
   letters: string
 }
 
-const stands = (words: string, text: string) => words.length >= SHORTEST_MARK && text.includes(words)
-
 /** Whether the source has the same dots. */
 function hasDots(before: string, dots: string, behind: string, { letters }: Source): boolean {
   const sides = [lineBefore(before) + dots, dots + lineBehind(behind)].map(bare)
   return sides.some(side => side.length > dots.length && letters.includes(side))
 }
 
-/** How many letters beside a gap stand in the source, and what it has between them if each side stands in one place. */
-function placeOf(before: string, behind: string, { text, known }: Source): { copied: number; missing?: string } {
+interface Place {
+  /** What stands beside the gap was copied from the source. */
+  isCopied: boolean
+  /** What the source has in the gap, if each side stands in one place. */
+  missing?: string
+}
+
+function placeOf(before: string, behind: string, { text, known }: Source): Place {
   const [above, below] = [lineBefore(before), lineBehind(behind)]
   const [upper, lower] = [before.slice(-NEAR).trim(), behind.slice(0, NEAR).trim()]
   const starts = [...[LONG, SHORT].map(size => upper.slice(-size).trimStart()), above, sentences(above).at(-1)!.trimStart()]
   const ends = [...[LONG, SHORT].map(size => lower.slice(0, size).trimEnd()), below, sentences(below)[0]]
-  const [start, end] = [starts, ends].map(marks => marks.map(plain).find(words => stands(words, known)))
-  const copied = `${start ?? ''}${end ?? ''}`.length
-  if (!start || !end) return { copied }
+  const [start = '', end = ''] = [starts, ends].map(marks => marks.map(plain).find(words => known.includes(words)))
+  const isCopied = Boolean(start && end) || Math.max(start.length, end.length) >= COPIED
+  if (Math.min(start.length, end.length) < SHORTEST_MARK) return { isCopied }
   const from = known.indexOf(start) + start.length
   const to = known.indexOf(end, from)
   const isClear = to >= 0 && known.lastIndexOf(start) + start.length === from && known.lastIndexOf(end) === to
-  return { copied, missing: isClear ? text.slice(from, to) : undefined }
+  return { isCopied, missing: isClear ? text.slice(from, to) : undefined }
 }
 
 const ADVICE = '请给出全文，或在省略处前后都写上原话，中间用……；新写的句子里不要有省略号'
@@ -89,7 +93,7 @@ export function wholeText(written: string, chat: readonly string[], { present = 
     if (versions.size > 1) throw incomplete('对话里有不止一个版本，它们不同的地方要写全，只有相同的部分可以省略')
     if (missing) return before.trimEnd() + missing + behind.trimStart()
     // Dots within a line can be new, but not beside what was copied.
-    if (isLine || places.some(({ copied }) => copied >= COPIED)) throw incomplete(ADVICE)
+    if (isLine || places.some(({ isCopied }) => isCopied)) throw incomplete(ADVICE)
     hasNewDots = true
     return before + gap + behind
   })
