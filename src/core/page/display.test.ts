@@ -21,6 +21,7 @@ test('English is read in full words, Chinese in its parts', () => {
   expect(spokenWord('give sb / sth up')).toBe('give somebody, something up')
   expect(spokenWord('make up one’s mind')).toBe("make up someone's mind")
   expect(spokenMeaningParts('vt. ⻓大，成熟；n.　变化')).toEqual(['长大', '成熟', '变化'])
+  expect(spokenMeaningParts('a. 能够的；vi. & n. 痛 /peɪn/ ad. 大约')).toEqual(['能够的', '痛 大约'])
 })
 
 test('times and people have a form of their own when they are missing', () => {

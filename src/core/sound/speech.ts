@@ -1,5 +1,6 @@
 import { isAbortError } from '../../cloud/errors.ts'
-import { withoutRadicals } from '../../engine/meaning.ts'
+import { rawMeaningOf, withoutRadicals } from '../../engine/meaning.ts'
+import { PART_OF_SPEECH } from '../../engine/rare-meanings.ts'
 import { failureText } from '../failure.ts'
 import { android, hostTakes } from '../host.ts'
 import { toast } from '../page/display.ts'
@@ -112,11 +113,13 @@ function chooseVoice(utterance: SpeechSynthesisUtterance, lang: string) {
 /** An English headword as it is said. */
 export const spokenWord = pronunciation.normalizeText
 
+const LABELS = new RegExp(`\\b(?:${PART_OF_SPEECH}|interj|phrv?)\\.[\\s&/]*`, 'gi')
+
 /** A Chinese meaning in the pieces in which it is read aloud. */
 export const spokenMeaningParts = (meaning: string) =>
   // Voices skip radicals.
-  withoutRadicals(meaning.normalize('NFKC'))
-    .replace(/\b(?:n|vt?|vi|adj|adv|prep|pron|conj|interj|phrv?)\./gi, '')
+  withoutRadicals(rawMeaningOf({ meaning: meaning.normalize('NFKC') }))
+    .replace(LABELS, '')
     .replace(/\s+/g, ' ')
     .split(/[;；,，]+/)
     .map(part => part.trim())
