@@ -290,6 +290,15 @@ test('answers to an own entry move to the official word that matches it later', 
   const [old] = await base.as(learner, 'select merged_to_word_id, merged_at is not null as merged from user_unmatched_word_progress')
   expect(old).toEqual({ merged_to_word_id: id(50), merged: true })
 
+  // Two devices go on from there, and neither undoes what the other has learned.
+  await base.db.exec(`delete from user_word_progress where word_id = '${id(50)}'`)
+  await answer('u5', 11, true, {})
+  const { progress: known } = await answer('u6', 12, true, {})
+  const clocks = Object.values(known.state_clocks)
+  const learned = (hour: number) => sync([progress(50, at(hour), { state_clocks: [...clocks, Date.parse(at(hour))] })], [])
+  await learned(13)
+  await expect(learned(14)).rejects.toMatchObject({ code: 'P0001' })
+
   // What was deleted meanwhile must not hold up the rest.
   const deleted = { p_event_id: 'y', p_entry_id: id(99), p_session_id: 's', p_payload: {} }
   expect(await base.call(learner, 'submit_user_vocabulary_answer', deleted)).toMatchObject({ route: 'unmatched', progress: null })

@@ -47,7 +47,8 @@ begin
   ) then
     return null;
   end if;
-  if not clock = any (new.state_clocks) then
+  -- Also one that names none, as what an own entry brings to an official word.
+  if not coalesce(clock = any (new.state_clocks), clock is null) then
     new.state_clocks := new.state_clocks || clock;
   end if;
   if cardinality(new.state_clocks) = 25 then
