@@ -143,10 +143,11 @@ function mergeMark(type: ContentType, id: string, row: MarkColumns): boolean {
   return changed
 }
 
-/** A user entry's progress after a change of its mastery, which no answer carries. */
+/** A user entry's progress after a change of its mastery, which no answer carries. What has become an official word stays one. */
 function restoreSnapshot(id: string, snapshot: ProgressEntry | null | undefined) {
   const key = progressKeyOf('unmatched', id)
-  if (!snapshot || localProgressStateClock(snapshot) <= localProgressStateClock(entryAt(key))) return
+  const present = entryAt(key)
+  if (!snapshot || present?.mergedAt || localProgressStateClock(snapshot) <= localProgressStateClock(present)) return
   const entry: ProgressEntry = { ...snapshot, contentType: 'unmatched', contentId: id, userEntryId: id }
   setProgress(key, entry)
   storeProgressEntry(key, entry)

@@ -386,6 +386,15 @@ describe('progress follows from the answers of all devices', () => {
     expect(dailyRecord(day).newLearned).toBe(1)
   })
 
+  it('leaves an entry that has become an official word where it is, though it was marked as known before', () => {
+    const marked = normalizeProgress({ contentType: 'unmatched', contentId: 'u', masteryStage: 'mastered', updatedAt: 9 })
+    mergeRemoteUnmatchedProgress([{ user_entry_id: 'u', client_state_updated_at: iso(5), merged_at: iso(20), merged_to_word_id: 'w' }])
+    mergeRemoteMarks({
+      unmatched: [{ user_entry_id: 'u', is_mastered_override: true, progress_snapshot: marked, updated_at: iso(9) }],
+    } as never)
+    expect(state.progress['unmatched:u']).toMatchObject({ mergedToWordId: 'w' })
+  })
+
   it('knows how often a phrase was answered, also on another device', () => {
     mergeRemotePhraseProgress([{ phrase_id: 'p', correct_count: 3, wrong_count: 2, client_state_updated_at: iso(5) }])
     expect(state.progress['phrase:p'].reviewCount).toBe(5)
