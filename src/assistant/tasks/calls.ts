@@ -179,10 +179,11 @@ function stepOf(run: TaskRun, { id, name }: CallReceipt, tool: Tool | undefined)
   return step
 }
 
-/** What the planner says beside its calls: it may be the text that they save. */
-function saidWithCalls({ messages }: TaskRun): string[] {
+/** What the planner knows besides the chat: the articles and files that were read, and what it says itself beside its calls. */
+function textsKnown({ messages, receipts }: TaskRun): string[] {
   const proposal = messages.findLast(({ callIds }) => callIds?.length)
-  return proposal ? [JSON.parse(proposal.content).message] : []
+  const read = [...receipts.values()].flatMap(({ result }) => [result?.content, result?.translation])
+  return [...read, proposal && JSON.parse(proposal.content).message].filter(text => typeof text === 'string')
 }
 
 const contextOf = (run: TaskRun, { operationId, id }: CallReceipt): ToolContext => {
@@ -196,7 +197,7 @@ const contextOf = (run: TaskRun, { operationId, id }: CallReceipt): ToolContext 
     userTurn: run.userTurn,
     signal,
     attachments: run.attachments,
-    chat: [...run.chat.map(({ content }) => content), ...saidWithCalls(run)],
+    chat: [...run.chat.map(({ content }) => content), ...textsKnown(run)],
     said: run.chat.flatMap(({ role, content, chosen }) => (role === 'user' && !chosen ? content : [])),
     ...(last?.chosen && { pressed: last.content }),
     isCurrent: () => !signal.aborted && isCurrent(run),

@@ -40,7 +40,7 @@ export interface ToolContext {
   attachments: readonly Attachment[]
   /** The user's instructions as they were typed: nothing of them comes from the model, a file or other people. */
   said: readonly string[]
-  /** All that stands in the chat, and what the model says beside the call. */
+  /** All that stands in the chat, and what else the model knows: texts that were read, and what it says beside the call. */
   chat: readonly string[]
   /** The offered answer that the user has pressed in this turn, as it stood on its button. */
   pressed?: string

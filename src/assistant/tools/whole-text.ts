@@ -13,7 +13,7 @@ const LINES = new RegExp(`^[^\\S\\n]*(?:${GAP.source})[^\\S\\n]*$`, 'gm')
 /** Fewer letters than that stand in many places. */
 const SHORTEST_MARK = 4
 /** So many on one side of a gap don't stand in the source by chance. */
-const COPIED = 12
+const COPIED = 8
 /**
  * So many beside a gap tell its place: as many as were copied, or those of the line or the sentence alone, where something else was changed.
  */
