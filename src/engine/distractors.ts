@@ -1,6 +1,6 @@
 import { fieldOf, keyOf, studyItemCacheKey } from './items.ts'
-import { partOfSpeech, rawMeaningOf } from './meaning.ts'
-import type { Candidate, Pool, QuestionItem } from './pool.ts'
+import { rawMeaningOf } from './meaning.ts'
+import { type Candidate, kindOf, type Pool, type QuestionItem } from './pool.ts'
 import { DAY_MS, timestampOf } from './study-day.ts'
 import type { QuestionDirection } from './types.ts'
 
@@ -39,7 +39,7 @@ export interface Distractor {
   /** It stood in the last question about the target. */
   previous: boolean
   score: number
-  /** 0 known to be confused, 1 similar spelling, 2 the same part of speech, 3 any other. */
+  /** 0 known to be confused, 1 similar spelling, 2 the same kind, 3 any other. */
   tier: number
   similarity: number
   distance: number
@@ -142,7 +142,7 @@ export function distractorsFor(
   const { contentType: type, word: text } = target
   const { confusionRelations, personalConfusionStats, now = Date.now() } = options
   const personal = isPersonal(target, options)
-  const part = partOfSpeech(target)
+  const kind = kindOf(target)
   const order = target.sourceOrder ?? 0
   for (let position = 0; position < jitters.length; position += 1) jitters[position] = random()
 
@@ -162,7 +162,7 @@ export function distractorsFor(
     if ((item.contentId === target.contentId && item.contentType === type) || lower === text.toLowerCase()) return false
     return (direction === 'zh_to_en' ? item.word : rawMeaningOf(item)) !== ''
   }
-  const hasPart = (position: number) => part !== '' && pool.partOf(position) === part
+  const isSameKind = (position: number) => pool.kindOf(position) === kind
 
   const rank = (position: number): Distractor => {
     const candidate = candidates[position]
@@ -170,15 +170,15 @@ export function distractorsFor(
     const statistic = personal ? valueFor(personalConfusionStats, candidate) : undefined
     const signal = relation || statistic ? personalizedDistractorSignal(relation, statistic, direction, now) : NO_SIGNAL
     const similarity = similar.get(position) ?? 0
-    const samePart = hasPart(position)
+    const sameKind = isSameKind(position)
     const confusion = confused.has(position)
-    const heuristic = (confusion ? 2.4 : 0) + 3 * signal.baseWeight + 1.25 * similarity + (samePart ? 0.35 : 0)
+    const heuristic = (confusion ? 2.4 : 0) + 3 * signal.baseWeight + 1.25 * similarity + (sameKind ? 0.35 : 0)
     return {
       candidate,
       signal,
       previous: previous.has(position),
       score: personal ? heuristic + signal.personalWeight : 0,
-      tier: confusion ? 0 : similarity ? 1 : samePart ? 2 : 3,
+      tier: confusion ? 0 : similarity ? 1 : sameKind ? 2 : 3,
       similarity,
       distance: Math.abs(candidate.order - order),
       jitter: jitters[position],
@@ -188,9 +188,9 @@ export function distractorsFor(
   const special = new Set([...confused, ...previous, ...similar.keys(), ...related])
   const standingOut = [...special].filter(fits).map(rank)
   function* others() {
-    for (const samePart of part ? [true, false] : [false]) {
+    for (const sameKind of [true, false]) {
       for (const positions of pool.outwards(order)) {
-        const fitting = positions.filter(position => !special.has(position) && hasPart(position) === samePart && fits(position))
+        const fitting = positions.filter(position => !special.has(position) && isSameKind(position) === sameKind && fits(position))
         yield* fitting.map(rank).sort(compare)
       }
     }

@@ -30,10 +30,13 @@ export interface Pool {
   byId(name: string): number[]
   /** Positions of the candidates with this lower-case text. */
   byText(text: string): number[]
-  partOf(position: number): string
+  kindOf(position: number): string
   /** Positions by their distance from a place in the book; those at the same distance together. */
   outwards(order: number): Generator<number[]>
 }
+
+/** What wrong options have in common with the right one: a phrase among words would tell the answer. */
+export const kindOf = (item: QuestionItem) => (item.word.includes(' ') ? 'phrase' : partOfSpeech(item))
 
 /** Finds the positions of equal names. */
 function indexOf(names: readonly string[]): (name: string) => number[] {
@@ -52,7 +55,7 @@ function indexOf(names: readonly string[]): (name: string) => number[] {
 
 function preparePool(items: readonly QuestionItem[]): Pool {
   const candidates = items.map((item, position) => ({ item, lower: item.word.toLowerCase(), order: item.sourceOrder ?? position }))
-  const parts: string[] = []
+  const kinds: string[] = []
   const withId = indexOf(candidates.map(({ item }) => item.contentId))
   const inBookOrder = candidates.map((_, position) => position).sort((a, b) => candidates[a].order - candidates[b].order)
 
@@ -65,7 +68,7 @@ function preparePool(items: readonly QuestionItem[]): Pool {
       return [...withId(name), ...(type ? withId(id).filter(position => candidates[position].item.contentType === type) : [])]
     },
     byText: indexOf(candidates.map(({ lower }) => lower)),
-    partOf: position => (parts[position] ??= partOfSpeech(candidates[position].item)),
+    kindOf: position => (kinds[position] ??= kindOf(candidates[position].item)),
     *outwards(order) {
       const distanceOf = (place: number) =>
         place < 0 || place >= inBookOrder.length ? Number.POSITIVE_INFINITY : Math.abs(candidates[inBookOrder[place]].order - order)

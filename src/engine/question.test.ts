@@ -59,6 +59,20 @@ describe('every question', () => {
     }
   })
 
+  it('asks for a phrase among phrases, though words stand beside it in an own list', () => {
+    const own = [
+      'prefer ... to 宁愿',
+      'debate 辩论',
+      'content 内容',
+      'movement 动作',
+      'sign up 报名',
+      'be used to 习惯',
+      'in front of 在前面',
+    ].map((line, sourceOrder) => ({ ...item(line, line.replace(/ \S+$/, ''), line.replace(/.* /, ''), 'unmatched'), sourceOrder }))
+    const { options } = generateQuestion(own[0], own, 'zh_to_en')
+    expect(options.map(({ label }) => label).sort()).toEqual(['be used to', 'in front of', 'prefer ... to', 'sign up'])
+  })
+
   it('is the same for the same seed, on every machine', () => {
     const random = seededRandom('词屿')
     expect([random(), random()]).toEqual([0.43629545415751636, 0.886093984125182])
