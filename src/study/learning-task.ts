@@ -96,7 +96,7 @@ export async function refreshTaskContext(found: FoundTask, catalogue?: Promise<u
   if (current()) await takeUpWhenFree()
 }
 
-/** A book was in hand when the task was read last. Who begins to study at once would never come to what a teacher has given. */
+/** A book was in hand when what a teacher has given was to be taken up. Who begins to study at once would never come to it. */
 let isDelayed = false
 onAccountSwitch(() => {
   isDelayed = false
@@ -104,9 +104,10 @@ onAccountSwitch(() => {
 
 async function takeUpWhenFree() {
   const current = pinAccount()
+  if (!isBookInHand()) await takeUpGiven(state.ui.learningTask)
+  if (!current()) return
   isDelayed = isBookInHand()
-  if (!isDelayed) await takeUpGiven(state.ui.learningTask)
-  if (current()) tellAsked()
+  tellAsked()
 }
 
 /** Call it when the study screen is left, while the next page is still to come. */

@@ -312,6 +312,17 @@ test('every device goes on with the book that was opened last, and a student who
   studyPage.leave?.()
   state.route = 'home'
   await expect.poll(currentBookTitle).toBe('第二课')
+  // So does who begins while it is on its way.
+  await turnTo(computer, 'study')
+  state.route = 'home'
+  const update = refreshTaskContext(null)
+  await new Promise(resolve => setTimeout(resolve))
+  state.route = 'study'
+  await update
+  expect(currentBookTitle()).not.toBe('第二课')
+  studyPage.leave?.()
+  state.route = 'home'
+  await expect.poll(currentBookTitle).toBe('第二课')
   expect([await turnTo(phone), await turnTo(computer)]).toEqual(['第二课', '第二课'])
   const next = await give('第三课', '2098-01-01')
   signIn(student)
