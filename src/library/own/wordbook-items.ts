@@ -45,9 +45,12 @@ async function fetchRevision(wordbookId: string, revisionId: string, expected?: 
   return { wordbook, rows, completeEntries }
 }
 
-/** The device's copy at once, with the backend's answer behind it; without a copy that answer. `expected`: the entries, if that is known. */
-export const loadRevision = (wordbookId: string, revisionId: string, expected?: number): Promise<LoadedContent<RevisionContent>> =>
-  load(revisionKey(revisionId), () => fetchRevision(wordbookId, revisionId, expected), { force: true })
+/**
+ * The device's copy at once, with the backend's answer behind it; without a copy that answer. `expected`: the entries, if that is known.
+ * `ttl`: a copy that is younger will do.
+ */
+export const loadRevision = (wordbookId: string, revisionId: string, expected?: number, ttl = 0): Promise<LoadedContent<RevisionContent>> =>
+  load(revisionKey(revisionId), () => fetchRevision(wordbookId, revisionId, expected), { force: ttl === 0, ttl })
 
 export const readRevisionCopy = async (revisionId: string): Promise<RevisionContent | null> =>
   (await peek<RevisionContent>(revisionKey(revisionId)))?.data ?? null

@@ -82,8 +82,9 @@ it('reviews a word as the own word book has it in which it was learnt', async ()
   setProgress('id:word-3', { ...completeInitialLearning({ contentId: 'word-3' }, Date.now() - 7 * DAY_MS), ...source })
   const match = { matched_word_id: 'word-3', match_status: 'exact', source_order: 1, correction_count: 0, source_metadata: {} }
   const wordbook = { id: 'wb', owner_id: 'teacher', audience: 'teacher', title: '生词' }
+  let corrected = '改正的释义'
   vi.mocked(getUserWordbookItems).mockImplementation(async (_, { revisionId: revision_id } = {}) => {
-    const meaning_zh = revision_id === 'r1' ? '我的释义' : '改正的释义'
+    const meaning_zh = revision_id === 'r1' ? '我的释义' : corrected
     return {
       wordbook,
       items: [{ revision_id, revision_item_id: `${revision_id}-1`, user_entry_id: 'e1', display_text: 'word 3', meaning_zh, ...match }],
@@ -94,11 +95,17 @@ it('reviews a word as the own word book has it in which it was learnt', async ()
   vi.mocked(getUserWordbooks).mockResolvedValue([{ id: 'wb', assignment }] as never)
   await beginStudySession('review')
   expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ contentId: 'word-3', meaning: '我的释义', ...source })
-  await vi.waitFor(async () => {
-    dropStudySession()
-    await beginStudySession('review')
-    expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ meaning: '改正的释义' })
-  })
+  const reviewed = () =>
+    vi.waitFor(async () => {
+      dropStudySession()
+      await beginStudySession('review')
+      expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ meaning: corrected })
+    })
+  await reviewed()
+  // Later the entry itself is corrected.
+  corrected = '再改的释义'
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 2 * 3_600_000)
+  await reviewed()
 })
 
 it('stays where it is when there is no content to ask for', async () => {

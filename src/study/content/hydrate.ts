@@ -16,7 +16,13 @@ import { allDueProgressEntries, historicalDueProgressEntries, unfilteredDueProgr
 import { isPrivateStudyContent, type ProgressEntryRecord, privateStudyItemMatchesProgress } from '../../learning/progress.ts'
 import { entryStudyItemFromRow, phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
-import { givenRevisions, loadRevision, readRevisionCopy, userWordbookItems } from '../../library/own/wordbook-items.ts'
+import {
+  givenRevisions,
+  loadRevision,
+  type RevisionContent,
+  readRevisionCopy,
+  userWordbookItems,
+} from '../../library/own/wordbook-items.ts'
 import { warmCandidates } from './candidates.ts'
 
 type Entries = readonly ProgressEntryRecord[]
@@ -48,10 +54,14 @@ export async function hydrateProgressStudyItems(entries: Entries): Promise<void>
   await cacheStudyItems(await fetchWordbookItems(entries))
   if (!current()) return
   void refreshCachedProgressContent(entries)
+  void refreshWordbookContent(entries)
   const missing = entries.filter(entry => !hasContent(entry))
   const [official, own] = await Promise.all([fetchOfficialItems(missing), fetchOwnItems(missing)])
   if (current()) await cacheStudyItems([...official, ...own])
 }
+
+const itemsOf = (content: RevisionContent, wanted: ReadonlySet<string>) =>
+  userWordbookItems(content).filter(item => wanted.has(privateStudyItemCacheKey(item, item)))
 
 /**
  * Items that were studied in people's own word books, as these have them: with a meaning of their own, maybe with a full entry. What a teacher
@@ -76,7 +86,7 @@ async function fetchWordbookItems(entries: Entries): Promise<StudyItem[]> {
   const found = [...books].map(async ([revision, book]) => {
     try {
       const content = (await readRevisionCopy(revision)) ?? (await loadRevision(book, revision)).record.data
-      return userWordbookItems(content).filter(item => wanted.has(privateStudyItemCacheKey(item, item)))
+      return itemsOf(content, wanted)
     } catch {
       // Deleted, or out of reach: what else is known of the words has to do.
       retryAt.set(revision, Date.now() + RETRY_DELAY)
@@ -140,6 +150,31 @@ async function refreshCachedProgressContent(entries: Entries) {
     for (const key of keys) retryAt.set(key, Date.now() + RETRY_DELAY)
   } finally {
     for (const key of keys) refreshing.delete(key)
+  }
+}
+
+/** So long what is known of a word book passes for its present content. */
+const WORDBOOK_TTL = 3_600_000
+
+/** The same for what the maker of a word book has corrected in it. */
+async function refreshWordbookContent(entries: Entries) {
+  const { current } = pinOwner()
+  const books = new Map<string, string>()
+  for (const { identity, progress } of entries) {
+    const source = privateWordbookSourceFromProgress(currentStudyContentByIdentity(identity, progress))
+    if (source) books.set(source.revisionId, source.wordbookId)
+  }
+  const wanted = new Set(entries.map(({ identity, progress }) => privateStudyItemCacheKey(progress, identity)))
+  for (const [revision, book] of books) {
+    try {
+      // Without a copy it has been deleted, or another revision has taken its place.
+      const refresh = (await readRevisionCopy(revision)) && (await loadRevision(book, revision, undefined, WORDBOOK_TTL)).refresh
+      const newer = await refresh
+      if (!current()) return
+      if (newer) await cacheStudyItems(itemsOf(newer.data, wanted))
+    } catch (error) {
+      console.warn('A word book could not be read anew', error)
+    }
   }
 }
 
