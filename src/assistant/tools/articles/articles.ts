@@ -238,7 +238,9 @@ export const extractMaterial = tool({
     '分页读取本次上传的TXT/PDF/图片实际文字，默认每次16000字符，按nextOffset继续直至hasMore=false；返回总长，不能静默省略后文，不能读取任意设备路径。',
   inputSchema: object({ attachmentId: id, content: longText, filename: text(), ...page }),
   async work({ attachmentId, content: given = '', filename = '', ...wanted }, context): Promise<ToolResult> {
-    const attachment = given.trim() ? undefined : context.attachments.find(({ id }) => id === attachmentId)
+    const { attachments } = context
+    const meant = attachmentId ?? (attachments.length === 1 ? attachments[0].id : '')
+    const attachment = given.trim() ? undefined : attachments.find(({ id }) => id === meant)
     if (!given.trim() && !attachment) throw new AppError('请先添加需要处理的文件', { code: 'ASSISTANT_ATTACHMENT_MISSING' })
     const text = attachment ? await readWhole(attachment, context) : given
     const { pages, place } = pageOf([text], wanted, ['材料读取范围无效', { code: 'ASSISTANT_MATERIAL_PAGE_INVALID' }])
