@@ -14,6 +14,7 @@ import { beginStudySession } from '../begin.ts'
 import { currentStudyItem } from '../session.ts'
 import { openLearner, tap } from '../study.fixture.ts'
 import { studyContentForQueueItem } from './content.ts'
+import { warmDueStudyItems } from './hydrate.ts'
 import { scheduleNextStudyPrefetch, startStudyWarmup } from './warmups.ts'
 
 vi.mock('../../cloud/content.ts', { spy: true })
@@ -106,6 +107,26 @@ it('reviews a word as the own word book has it in which it was learnt', async ()
   corrected = '再改的释义'
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 2 * 3_600_000)
   await reviewed()
+})
+
+it('asks each entry of an own word book as the version has it in which it was studied last, whichever version is read last', async () => {
+  const versions = { 'word-4': 'second', 'word-3': 'first', 'word-5': 'second' }
+  for (const [i, [id, revisionId]] of Object.entries(versions).entries()) {
+    const learnt = completeInitialLearning({ contentId: id }, Date.now() - (9 - i) * DAY_MS)
+    setProgress(`id:${id}`, { ...learnt, userEntryId: `entry-${id}`, userWordbookId: 'own', revisionId })
+  }
+  vi.mocked(getUserWordbooks).mockResolvedValue([])
+  vi.mocked(getUserWordbookItems).mockImplementation(async (_, { revisionId } = {}) => {
+    const items = Object.keys(versions).map((id, source_order) => ({
+      ...{ revision_id: revisionId, revision_item_id: `${revisionId}-${id}`, user_entry_id: `entry-${id}`, display_text: id, source_order },
+      ...{ matched_word_id: id, match_status: 'exact', meaning_zh: `释义 ${revisionId}`, correction_count: 0, source_metadata: {} },
+    }))
+    return { wordbook: { id: 'own', owner_id: 'me', audience: 'personal', title: '生词' }, items } as never
+  })
+  const due = await warmDueStudyItems()
+  expect(Object.fromEntries(due.map(({ contentId, meaning }) => [contentId, meaning]))).toEqual({
+    ...{ 'word-3': '释义 first', 'word-4': '释义 second', 'word-5': '释义 second' },
+  })
 })
 
 it('stays where it is when there is no content to ask for', async () => {

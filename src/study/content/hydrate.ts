@@ -60,19 +60,27 @@ export async function hydrateProgressStudyItems(entries: Entries): Promise<void>
   if (current()) await cacheStudyItems([...official, ...own])
 }
 
-const itemsOf = (content: RevisionContent, wanted: ReadonlySet<string>) =>
-  userWordbookItems(content).filter(item => wanted.has(privateStudyItemCacheKey(item, item)))
+/** What is wanted of each revision: its word book, and the keys of the items. Others of the book may be known as a later revision has them. */
+type Wanted = Map<string, { book: string; keys: Set<string> }>
+
+function want(wanted: Wanted, revision: string, book: string, { identity, progress }: ProgressEntryRecord) {
+  const { keys } = wanted.get(revision) ?? { keys: new Set() }
+  wanted.set(revision, { book, keys: keys.add(privateStudyItemCacheKey(progress, identity)) })
+}
+
+const itemsOf = (content: RevisionContent, keys: ReadonlySet<string>) =>
+  userWordbookItems(content).filter(item => keys.has(privateStudyItemCacheKey(item, item)))
 
 /**
  * Items that were studied in people's own word books, as these have them: with a meaning of their own, maybe with a full entry. What a teacher
  * has corrected in a later revision holds for what was learnt before, too.
  */
 async function fetchWordbookItems(entries: Entries): Promise<StudyItem[]> {
-  const books = new Map<string, string>()
-  const wanted = new Set<string>()
+  const wanted: Wanted = new Map()
   const isOwn = entries.some(({ progress }) => privateWordbookSourceFromProgress(progress))
   const given = isOwn ? await givenRevisions() : {}
-  for (const { identity, progress } of entries) {
+  for (const entry of entries) {
+    const { identity, progress } = entry
     const source = privateWordbookSourceFromProgress(progress)
     if (!source) continue
     const newest = given[source.wordbookId]
@@ -80,13 +88,12 @@ async function fetchWordbookItems(entries: Entries): Promise<StudyItem[]> {
     if (item && privateStudyItemMatchesProgress(item, progress) && (!newest || item.revisionId === newest)) continue
     const revision = newest ?? source.revisionId
     if ((retryAt.get(revision) ?? 0) > Date.now()) continue
-    books.set(revision, source.wordbookId)
-    wanted.add(privateStudyItemCacheKey(progress, identity))
+    want(wanted, revision, source.wordbookId, entry)
   }
-  const found = [...books].map(async ([revision, book]) => {
+  const found = [...wanted].map(async ([revision, { book, keys }]) => {
     try {
       const content = (await readRevisionCopy(revision)) ?? (await loadRevision(book, revision)).record.data
-      return itemsOf(content, wanted)
+      return itemsOf(content, keys)
     } catch {
       // Deleted, or out of reach: what else is known of the words has to do.
       retryAt.set(revision, Date.now() + RETRY_DELAY)
@@ -159,19 +166,18 @@ const WORDBOOK_TTL = 3_600_000
 /** The same for what the maker of a word book has corrected in it. */
 async function refreshWordbookContent(entries: Entries) {
   const { current } = pinOwner()
-  const books = new Map<string, string>()
-  for (const { identity, progress } of entries) {
-    const source = privateWordbookSourceFromProgress(currentStudyContentByIdentity(identity, progress))
-    if (source) books.set(source.revisionId, source.wordbookId)
+  const wanted: Wanted = new Map()
+  for (const entry of entries) {
+    const source = privateWordbookSourceFromProgress(currentStudyContentByIdentity(entry.identity, entry.progress))
+    if (source) want(wanted, source.revisionId, source.wordbookId, entry)
   }
-  const wanted = new Set(entries.map(({ identity, progress }) => privateStudyItemCacheKey(progress, identity)))
-  for (const [revision, book] of books) {
+  for (const [revision, { book, keys }] of wanted) {
     try {
       // Without a copy it has been deleted, or another revision has taken its place.
       const refresh = (await readRevisionCopy(revision)) && (await loadRevision(book, revision, undefined, WORDBOOK_TTL)).refresh
       const newer = await refresh
       if (!current()) return
-      if (newer) await cacheStudyItems(itemsOf(newer.data, wanted))
+      if (newer) await cacheStudyItems(itemsOf(newer.data, keys))
     } catch (error) {
       console.warn('A word book could not be read anew', error)
     }
