@@ -622,6 +622,13 @@ test('lines go together by what they say, also where all are as long as each oth
     { en: 'Out of sight, out of mind.', zh: '眼不见，心不烦。' },
   ]
   expect(parseImport(lines('Ten Proverbs', ...proverbs.flatMap(({ en, zh }) => [en, zh]))).paragraphPairs).toEqual(proverbs)
+  // So are some verses, though the others are translated freely.
+  const verses = [
+    { en: 'Dust on the dashboard, sand in my shoes', zh: '仪表盘蒙尘，鞋里灌沙' },
+    { en: 'Radio’s playing somebody’s blues', zh: '电台唱着谁的忧伤' },
+    { en: 'Miles of nothing and nothing to lose', zh: '前路茫茫，孑然一身' },
+  ]
+  expect(parseImport(lines(...verses.map(({ en }) => en), '', ...verses.map(({ zh }) => zh))).paragraphPairs).toEqual(verses)
   // What says something else is no translation, wherever it stands.
   const others = ['比赛那天下着大雨。', '火车站就在邮局对面。', '请把门关上。', '他终于当上了船长。']
   expect(parseImport(lines(...english.slice(0, 4).flatMap((en, i) => [en, others[i]])))).toMatchObject({

@@ -230,7 +230,7 @@ const cellsOf = (line: string) => {
   return cells.every(cell => /^:?-*:?$/.test(cell)) ? '' : cells.join('\t')
 }
 
-/** Only what translates something leaves its place, and only where most of the English has a translation and English is what stays. */
+/** Only what translates something leaves its place, and only where a good part of the English has a translation and English is what stays. */
 function separated(lines: readonly string[]): Separated {
   const texts = lines.map(line => cellsOf(line.trim()).replace(LABEL, ''))
   const pieces = texts.map(text => text.split(CHANGE).filter(Boolean))

@@ -225,7 +225,7 @@ function fits(en: readonly Traits[], zh: readonly Traits[]) {
   return (i: number, j: number, down: number, across: number): number => {
     const [one, other] = [i * (MOST + 1) + down, j * (MOST + 1) + across]
     const hits = down === 1 ? found[i * row + other] : foundInAll[i * width + j] - foundInAll[(i - down) * width + j]
-    // Several of one language say more than a word or two of what the other one does.
+    // Several of one language say more than a word or two of what the other one does. To skip the rest saves a third of the time.
     if (hits < down + across - 2) return Number.NEGATIVE_INFINITY
     const longer = sizes[0][one] - sizes[1][other]
     return hits * hit[other] + words[one] + Math.max(-6, 1 - (4 + Math.exp(sizes[0][one]) / 12) * longer * longer)
