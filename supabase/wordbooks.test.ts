@@ -488,11 +488,21 @@ test('an entry is the same one in the next version as long as it keeps its Engli
   expect(new Set(ids).size).toBe(next.length)
   expect(cases.map(([before], i) => [before, ids.indexOf(known[i]!.user_entry_id)])).toEqual(
     cases.map(([before, , after, isSame]) => [before, isSame ? next.indexOf(after) : -1]),
-  ) // What was replaced comes back beside that which took its place.
+  )
+
+  // What was replaced comes back beside that which took its place.
   const both = [...next, 'lokk zyxwards = 朝那边看'].map(entry)
   await base.call(teacher, 'publish_teacher_wordbook_revision', request(48, both, { p_wordbook_id: book.wordbook_id }))
   const all = (await read(teacher, book)).items as unknown as Answer[]
   expect(new Set(all.map(row => row.user_entry_id)).size).toBe(both.length)
+
+  // Two later texts of one entry: as the last version said it, and as that was corrected.
+  const p_revision_item_id = all[next.indexOf('zyx them = 照顾，照料')]!.revision_item_id
+  await base.call(teacher, 'correct_user_wordbook_item', { p_revision_item_id, p_display_text: 'zyx for them', p_meaning_zh: '照顾' })
+  const again = [...next, 'zyx for them = 为他们'].map(entry)
+  await base.call(teacher, 'publish_teacher_wordbook_revision', request(49, again, { p_wordbook_id: book.wordbook_id }))
+  const last = (await read(teacher, book)).items as unknown as Answer[]
+  expect(new Set(last.map(row => row.user_entry_id)).size).toBe(again.length)
 })
 
 test('a typing error that stands in two books is mended with what was learned of it', async () => {

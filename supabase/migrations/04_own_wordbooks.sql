@@ -516,15 +516,19 @@ begin
         and (entry_id is null or entry_id not in (select entry_id from same_english))
     ) other group by chinese, place
   ), corrected as materialized (
-    -- Nobody has declined a link for a new text.
-    select distinct on (same.text) same.text, entry.id as user_entry_id
-    from (select * from same_english union all select * from same_chinese) same
-    join public.user_vocabulary_entries entry on entry.id = entry_id and normalized_text <> same.text
-    -- It stays with its own text where that is back.
-    where normalized_text not in (select normalized_text from given)
-      and (same.text not in (select normalized_text from given where word_id is not null or phrase_id is not null)
-        or private.other_letters(normalized_text, same.text) <= 3)
-    order by same.text
+    -- Nobody has declined a link for a new text. Of two texts that one entry has had, only one goes on with it.
+    select distinct on (user_entry_id) text, user_entry_id
+    from (
+      select distinct on (same.text) same.text, entry.id as user_entry_id
+      from (select * from same_english union all select * from same_chinese) same
+      join public.user_vocabulary_entries entry on entry.id = entry_id and normalized_text <> same.text
+      -- It stays with its own text where that is back.
+      where normalized_text not in (select normalized_text from given)
+        and (same.text not in (select normalized_text from given where word_id is not null or phrase_id is not null)
+          or private.other_letters(normalized_text, same.text) <= 3)
+      order by same.text
+    ) renamed
+    order by user_entry_id, text
   ), added as (
     -- An entry whose link was declined is nobody's to link later.
     insert into public.user_vocabulary_entries (owner_id, input_text, normalized_text, lexical_type, match_status)
