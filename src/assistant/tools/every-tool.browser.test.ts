@@ -149,6 +149,14 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
     ['manage_learning_task', { action: 'list' }, { wordbooks: given }],
     ['get_learning_data', {}, { modelResult: { assignedWordbooks: given } }],
   ])
+  // Who has learnt all of the book doesn't get what is added to it, either.
+  await ask('service', `/rest/v1/user_wordbook_assignments?student_id=eq.${student.id}&status=eq.active`, {
+    method: 'PATCH',
+    body: { status: 'completed' },
+  })
+  assistantOf(teacher, 'teacher')
+  const { draftId: more } = await call('revise_wordbook', { wordbookId, pairs: 'collapse 倒塌' })
+  await expectAll([['save_wordbook', { draftId: more }, { summary: expect.stringContaining('学生那里还是原来的版本') }]])
 })
 
 it('serves an administrator', async () => {

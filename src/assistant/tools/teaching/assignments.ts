@@ -255,10 +255,11 @@ export async function givenBooksOf(context: ToolContext, students: readonly Acco
   )
 }
 
-/** Do students have the book now? */
+/** Do students have the book now? Those who have learnt all of it review it. */
 export async function isGiven(context: ToolContext, wordbookId: string): Promise<boolean> {
   const { wordbooks } = await run(context, getTeacherContentDashboard)
-  return wordbooks.some(({ id, assignments }) => id === wordbookId && assignments.some(({ status }) => status === 'active'))
+  const given = wordbooks.find(({ id }) => id === wordbookId)?.assignments ?? []
+  return given.some(({ status }) => status === 'active' || status === 'completed')
 }
 
 /** The students who still have the book, with what was given to them. */
