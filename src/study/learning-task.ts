@@ -110,7 +110,7 @@ async function takeUpWhenFree() {
   tellAsked()
 }
 
-/** Call it when the study screen is left, while the next page is still to come. */
+/** Call it when a page of the book in hand is left, while the next page is still to come. */
 export function takeUpDelayed() {
   if (isDelayed) queueMicrotask(takeUpWhenFree)
 }

@@ -25,6 +25,7 @@ import { loadUserWordbookCatalog, userWordbookById, userWordbookCatalog } from '
 import { correctRevisionCopy, forgetRevision, loadUserWordbookDetails, openedWordbook } from '../library/own/wordbook-items.ts'
 import { reconcileCloudLearningHistoryReset } from '../sync/history-reset.ts'
 import { mergeRemoteSettings, settingsRow } from '../sync/settings.ts'
+import { quickPage } from './browse/quick-page.ts'
 import { refreshTaskContext } from './learning-task.ts'
 import { hydrateLocalLearningState } from './local-state.ts'
 import { newToday, setGlobalDailyTarget, setTodayTarget, todayTarget } from './plan/today.ts'
@@ -307,12 +308,12 @@ test('every device goes on with the book that was opened last, and a student who
     return currentBookTitle()
   }
   const [phone, computer] = devices
-  // Who has begun to study before the task was known comes to it afterwards.
-  expect(await turnTo(phone, 'study')).not.toBe('第二课')
-  studyPage.leave?.()
+  // Who has begun to look words through before the task was known comes to it afterwards.
+  expect(await turnTo(phone, 'quick')).not.toBe('第二课')
+  quickPage.leave?.()
   state.route = 'home'
   await expect.poll(currentBookTitle).toBe('第二课')
-  // So does who begins while it is on its way.
+  // So does who begins to study while it is on its way.
   await turnTo(computer, 'study')
   state.route = 'home'
   const update = refreshTaskContext(null)

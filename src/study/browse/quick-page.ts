@@ -18,6 +18,7 @@ import { progressFor } from '../../learning/progress.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
 import { dailyTrainingScopeMatches } from '../../learning/training-scope.ts'
 import { libraryUnavailableMarkup, vocabularyCacheStatusMarkup } from '../../library/page-parts.ts'
+import { takeUpDelayed } from '../learning-task.ts'
 import { pressMaster } from '../mastery.ts'
 import { openQuickStudy } from '../preview.ts'
 import { closeQuickActions, openQuickActions, railLabel } from './quick-swipe.ts'
@@ -298,6 +299,7 @@ export const quickPage: Page = {
   prepare: returnToPage,
   draw: renderQuick,
   leave() {
+    takeUpDelayed()
     // Whoever only looks at a word comes back to the same rows.
     if (lookedAt) return
     marked.clear()
