@@ -423,6 +423,9 @@ test('what a teacher writes of a word elsewhere never reaches those who learn it
   const next = await base.call(teacher, 'publish_teacher_wordbook_revision', corrected)
   await base.call(teacher, 'assign_teacher_wordbook', { p_revision_id: next.revision_id, ...task })
   expect(await base.call(student, 'get_student_unmatched_items', unmatched)).toMatchObject([{ meaning_zh: '改正的' }])
+  // Until that is taken back.
+  await base.db.query(`update user_wordbook_assignments set status = 'cancelled' where revision_id = $1`, [next.revision_id])
+  expect(await base.call(student, 'get_student_unmatched_items', unmatched)).toMatchObject([{ meaning_zh: '班级的' }])
 })
 
 test('a word that is another one with its capital letters is an entry of its own', async () => {

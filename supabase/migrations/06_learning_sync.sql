@@ -236,9 +236,10 @@ begin
     order by item.version_no desc, item.revision_id limit 1;
 end $$;
 
--- Entries that somebody has learned, each from the word book last answered, in the newest revision that they have of it. Only revisions count
--- that the learner owns, was given or was asked for on a paper, whoever reads. For others than the learner an official word's progress proves
--- nothing: whoever learns writes there which entry it came from.
+-- Entries that somebody has learned, each from the word book last answered, in the newest revision that they have of it: one that the teacher
+-- has taken back, or that begins later, only where there is no other. Only revisions count that the learner owns, was given or was asked for on a
+-- paper, whoever reads. For others than the learner an official word's progress proves nothing: whoever learns writes there which entry it came
+-- from.
 create function private.learned_items(p_user_id uuid, p_entry_ids uuid[], p_by_learner boolean) returns jsonb
 language plpgsql stable set search_path = '' as $$
 begin
@@ -255,9 +256,13 @@ begin
         where user_id = p_user_id and user_entry_id = item.user_entry_id
           and revision_id in (select id from public.user_wordbook_revisions where wordbook_id = item.user_wordbook_id)
       ) answers on true
+      left join lateral (
+        select status <> 'cancelled' and start_date <= (now() at time zone 'Asia/Shanghai')::date as stands
+        from public.user_wordbook_assignments where student_id = p_user_id and revision_id = item.revision_id order by stands desc limit 1
+      ) given on true
       cross join lateral (
-        select exists (select from public.user_wordbooks where id = item.user_wordbook_id and owner_id = p_user_id)
-          or exists (select from public.user_wordbook_assignments where student_id = p_user_id and revision_id = item.revision_id) as own
+        select given.stands is not null
+          or exists (select from public.user_wordbooks where id = item.user_wordbook_id and owner_id = p_user_id) as own
       ) book
       -- A personal book that grows word by word has hundreds of revisions, of which each entry needs one.
       where item.revision_item_id = any (array(
@@ -275,7 +280,8 @@ begin
           or p_by_learner and exists (select from public.user_phrase_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
         )
         and (book.own or private.was_asked(p_user_id, item))
-      order by item.user_entry_id, book.own desc, answers.answered_at desc nulls last, item.version_no desc, item.revision_id
+      order by item.user_entry_id, book.own desc, answers.answered_at desc nulls last, given.stands desc nulls last, item.version_no desc,
+        item.revision_id
     ) known
   );
 end $$;
