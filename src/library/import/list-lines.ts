@@ -147,8 +147,8 @@ const FORMS = new RegExp(
   `^([A-Za-z]+)([\\s,，/→—–-]{1,3}|\\s?[(（])([A-Za-z]+(?:/[A-Za-z]+)?(?:\\2[A-Za-z]+(?:/[A-Za-z]+)?)?)(?!:?[\\p{Script=Latin}ː/.])(?=[^A-Za-z]*(?:[a-z]{1,4}\\. ?)?[${HAN}])`,
   'u',
 )
-/** “so-so”, “bye bye”, “many more” */
-const PHRASE = /^(?:([a-z]+)[ -]\1|[a-z]+ more)$/i
+/** “so-so”, “bye bye”, “many more”, “see-saw” */
+const PHRASE = /^(?:([a-z]+)[ -]\1|[a-z]+ more|see-saw)$/i
 /** “sheep sheep” and “cut cut” are none. */
 const isPhrase = (text: string, word: string) =>
   PHRASE.test(text) && ![irregularPlurals, irregularVerbs].some(table => table.get(word)?.flat().includes(word))

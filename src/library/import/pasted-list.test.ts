@@ -307,8 +307,9 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['wolf', '（wolves）n. 狼'],
     ],
     [
-      'so-so 一般般\nBye bye 再见\nmuch more 更多\nmany more 更多的\nso /soʊ/ 如此\nflu /fluː/ 流感\nleaf leaves树叶\nsheep sheep 绵羊\nput put 放\nof\nprep. ……的',
+      'so-so 一般般\nsee-saw 跷跷板\nBye bye 再见\nmuch more 更多\nmany more 更多的\nso /soʊ/ 如此\nflu /fluː/ 流感\nleaf leaves树叶\nsheep sheep 绵羊\nput put 放\nof\nprep. ……的',
       ['so-so', '一般般'],
+      ['see-saw', '跷跷板'],
       ['Bye bye', '再见'],
       ['much more', '更多'],
       ['many more', '更多的'],
