@@ -67,6 +67,28 @@ test('of an essay and its correction nobody knows which is meant, unless one of 
   expect(() => wholeText('My hobby is……write a book.', chat.slice(1))).toThrow('正文不完整')
 })
 
+test('a correction goes into its article whole, or is asked for', () => {
+  const essay = 'Last year I go to Guilin with my parents. We can see many fishes in the river. I will never forget it.'
+  const corrected = essay.replace('go', 'went').replace('can', 'could').replace('fishes', 'fish')
+  const short = 'Last year I went to Guilin with my parents.……I will never forget it.'
+  expect(() => wholeText(short, [`改好了：\n${corrected}`], { present: essay })).toThrow('不止一个版本')
+})
+
+test('what the model has shown in short beside the call leaves something out all the same', () => {
+  const letter = 'Dear Mike, thank you for your letter. Our school will hold a book fair. Please write soon. Yours, Li Hua'
+  const short = 'Dear Lucy, thank you for your letter.……Yours, Li Hua'
+  expect(() => wholeText(short, [letter, `改好了：${short}`])).toThrow('正文不完整')
+  expect(wholeText(short, [`改好了：${short}`], { present: letter })).toBe(letter.replace('Mike', 'Lucy'))
+})
+
+test('a model that was asked can say that dots are those of the text', () => {
+  const told = 'not...until... 表示“直到……才……”，例如：I did not sleep until midnight.'
+  const notes = 'not…until…：直到……才……\nI did not sleep until midnight.'
+  expect(() => wholeText(notes, [told])).toThrow('省略号写成⋯')
+  expect(wholeText(notes.replaceAll('…', '⋯'), [told])).toBe(notes)
+  expect(() => wholeText('Every autumn they meet⋯whole street.', chat)).toThrow('正文不完整')
+})
+
 test('dots in a list of words are those of a phrase, but for a line of them', () => {
   const told = '**take sth. for granted**：把某事视为理所当然。\nHe takes it for granted that she will pay for the dinner again.'
   const list = 'so...that 如此……以至于\ntake … for granted 认为……理所当然\nkeep ... from 阻止……做某事'

@@ -5,10 +5,13 @@ import { AppError } from '../../cloud/errors.ts'
 const NOTE =
   /(?:[原正全前后上下]文|中间|此处|以[上下]|其余|其他|段)(?:内容|部分|段落?|文字|保持|均|都|从|省)*(?:略|不变)|(?:text|article|paragraphs?|middle|rest)[\w ]{0,16}(?:omitted|unchanged)/
 /** What models write in the place of what they leave out. */
-const GAP = new RegExp(String.raw`…+|\.{3,}|[（([【](?:…+|\.{3,}|略|[^（）()[\]【】\n]{0,16}(?:${NOTE.source})[.…。]*)[）)\]】]`)
+const GAP = new RegExp(String.raw`…+|⋯+|\.{3,}|[（([【](?:…+|\.{3,}|略|[^（）()[\]【】\n]{0,16}(?:${NOTE.source})[.…。]*)[）)\]】]`)
 const ANYWHERE = new RegExp(GAP.source, 'g')
 /** In a list only these are gaps: a phrase has dots of its own, as “so … that 如此……以至于”. */
 const LINES = new RegExp(`^[^\\S\\n]*(?:${GAP.source})[^\\S\\n]*$`, 'gm')
+
+/** How the model marks dots that leave nothing out, once it was asked: it may have to write “not only … but also”. */
+const OWN_DOTS = /⋯/g
 
 /** Fewer letters than that stand in many places. */
 const SHORTEST_MARK = 4
@@ -27,7 +30,7 @@ const lineBehind = (text: string) => lines(text.slice(0, NEAR))[0].slice(0, SHOR
 const sentences = (text: string) => text.split(/(?<=[.!?。！？])(?!["”])/)
 
 /** As long as the text, without what models change where they copy: curved quotes, and where a line is broken. */
-const plain = (text: string) => text.replace(/[‘’]/g, "'").replace(/[“”]/g, '"').replace(/\s/g, ' ')
+const plain = (text: string) => text.replace(OWN_DOTS, '…').replace(/[‘’]/g, "'").replace(/[“”]/g, '"').replace(/\s/g, ' ')
 const bare = (text: string) => plain(text).replaceAll(' ', '')
 
 interface Source {
@@ -45,6 +48,8 @@ function hasDots(before: string, dots: string, behind: string, { letters }: Sour
 interface Place {
   /** What stands beside the gap was copied from the source. */
   isCopied: boolean
+  /** How much of it. */
+  copied: number
   /** What the source has in the gap, if each side stands in one place. */
   missing?: string
 }
@@ -55,15 +60,16 @@ function placeOf(before: string, behind: string, { text, known }: Source): Place
   const starts = [...[LONG, SHORT].map(size => upper.slice(-size).trimStart()), above, sentences(above).at(-1)!.trimStart()]
   const ends = [...[LONG, SHORT].map(size => lower.slice(0, size).trimEnd()), below, sentences(below)[0]]
   const [start = '', end = ''] = [starts, ends].map(marks => marks.map(plain).find(words => known.includes(words)))
+  const copied = start.length + end.length
   const isCopied = Boolean(start && end) || Math.max(start.length, end.length) >= COPIED
-  if (Math.min(start.length, end.length) < SHORTEST_MARK) return { isCopied }
+  if (Math.min(start.length, end.length) < SHORTEST_MARK) return { isCopied, copied }
   const from = known.indexOf(start) + start.length
   const to = known.indexOf(end, from)
   const isClear = to >= 0 && known.lastIndexOf(start) + start.length === from && known.lastIndexOf(end) === to
-  return { isCopied, missing: isClear ? text.slice(from, to) : undefined }
+  return { isCopied, copied, missing: isClear ? text.slice(from, to) : undefined }
 }
 
-const ADVICE = '请给出全文，或在省略处前后都写上原话，中间用……；新写的句子里不要有省略号'
+const ADVICE = '请给出全文，或在省略处前后都写上原话，中间用……；正文自己的省略号写成⋯，软件会还原'
 const incomplete = (advice: string) => new AppError(`正文不完整：${advice}`, { code: 'INVALID_ARGUMENTS', recoverable: true })
 
 /**
@@ -76,7 +82,7 @@ export function wholeText(written: string, chat: readonly string[], { present = 
   const text = withoutEmphasis(written)
   const gaps = isList ? LINES : ANYWHERE
   const dots = text.match(gaps) ?? []
-  if (dots.length === 0) return text
+  if (dots.length === 0) return text.replace(OWN_DOTS, '…')
   const sources = [present, ...chat].map(withoutEmphasis).map(each => ({ text: each, known: plain(each), letters: bare(each) }))
   let hasNewDots = false
   const whole = text.split(gaps).reduce((before, behind, i) => {
@@ -84,12 +90,21 @@ export function wholeText(written: string, chat: readonly string[], { present = 
     const places = sources.map(source => placeOf(before, behind, source))
     // Three dots for a full stop leave nothing out.
     const texts = places.map(({ missing = '' }) => (/[\p{L}\p{N}]/u.test(missing) ? missing : ''))
-    const versions = new Set((texts[0] ? [texts[0]] : texts.filter(Boolean)).map(bare))
+    // What is changed comes first, unless more was copied from another version, such as its correction.
+    const isRival = (place: Place) => !texts[0] || place === places[0] || place.copied > places[0].copied
+    const versions = new Set(texts.filter((text, i) => text && isRival(places[i])).map(bare))
     const missing = texts.find(Boolean)
     const isLine = !before.trim() || (/\n\s*$/.test(before.slice(-NEAR)) && /^\s*(?:\n|$)/.test(behind.slice(0, NEAR)))
-    // A line of dots stands in the chat as well where the model has shown the text in short.
-    const isOwn = !(isLine && missing) && sources.some(source => hasDots(before, gap, behind, source))
-    if (isOwn || (!missing && places.some(place => place.missing !== undefined))) return before + gap + behind
+    const isClear = ({ missing }: Place) => missing !== undefined
+    if (isClear(places[0]) ? !texts[0] : !missing && places.some(isClear)) return before + gap + behind
+    // The chat has the same dots also where the model has shown the text in short: then much is missing.
+    const isMuch = missing !== undefined && missing.length > SHORT
+    const origins = isMuch && texts[0] ? [sources[0]] : sources
+    const isTold = !(isLine && missing) && origins.some(source => hasDots(before, gap, behind, source))
+    if (isTold || gap.startsWith('⋯')) {
+      if (isMuch) throw incomplete(ADVICE)
+      return before + gap + behind
+    }
     if (versions.size > 1) throw incomplete('对话里有不止一个版本，它们不同的地方要写全，只有相同的部分可以省略')
     if (missing) return before.trimEnd() + missing + behind.trimStart()
     // Dots within a line can be new, but not beside what was copied.
@@ -98,5 +113,5 @@ export function wholeText(written: string, chat: readonly string[], { present = 
     return before + gap + behind
   })
   if (hasNewDots && whole.length < present.length / 2) throw incomplete(ADVICE)
-  return whole
+  return whole.replace(OWN_DOTS, '…')
 }
