@@ -78,6 +78,13 @@ it('keeps sentence pairs and translated chapters when an article gets another na
   expect(await call('get_article', { articleId })).toMatchObject({ error: { code: 'ARTICLE_NOT_FOUND' } })
 })
 
+it('shows what is new in a long paragraph before it takes the place of what stood there', async () => {
+  const content = 'The fox was walking through the wood. '.repeat(20).trim()
+  const { articleId } = await call('import_article', { title: 'Fox', content })
+  await call('update_article', { articleId, expectedRevision: 1, content: `${content} Then it slept.` })
+  expect(vi.mocked(confirm).mock.lastCall?.[0]).toContain('wood. Then it slept.')
+})
+
 it('translates the chapters that are meant, and the article can still be named anew', async () => {
   const { articleId } = await call('import_article', { title: 'Three', content: '## A\nOne fox.\n## B\nTwo foxes.\n## C\nThree foxes.' })
   const which = { question: '请选择实际章节或全文翻译。', options: [{ label: 'A' }, { label: 'B' }, { label: 'C' }] }

@@ -113,12 +113,12 @@ const titleOf = async (articleId: string, context: ToolContext) => String((await
 /** A whole book would lie between the question and its answer. */
 const MOST_SHOWN = 400
 
-/** What the user is asked to agree to: of a long text the part that begins with the first line that is new. */
+/** What the user is asked to agree to: of a long text the part that begins with the first line that is new, or within it if that is long. */
 function changedPart(text: string, before: string): string {
   if (text.length <= MOST_SHOWN) return text || '（空）'
   let same = 0
   while (same < text.length && text[same] === before[same]) same += 1
-  const start = text.lastIndexOf('\n', same - 1) + 1
+  const start = Math.max(text.lastIndexOf('\n', same - 1) + 1, same - MOST_SHOWN / 4)
   const end = start + MOST_SHOWN
   return `${start > 0 ? '……' : ''}${text.slice(start, end)}${end < text.length ? '…' : ''}（共 ${text.length} 字）`
 }
