@@ -172,6 +172,10 @@ it('imports a file with its translation and writes a story of the day, through t
   expect(await page('text', text.length + 1)).toMatchObject({ error: { code: 'ASSISTANT_MATERIAL_PAGE_INVALID' } })
   expect(await page('photo', 0)).toMatchObject({ filename: 'fox.png', hasMore: true })
   await page('photo', 1)
+  expect(await call('extract_material', {}, newCall({ attachments }))).toMatchObject({
+    recoverable: true,
+    error: { message: expect.stringContaining('photo（fox.png）') },
+  })
   // Of one alone nobody has to say which is meant.
   const alone = newCall({ attachments: attachments.slice(0, 1) })
   expect(await call('extract_material', {}, alone)).toMatchObject({ filename: 'fox.txt', content: text })

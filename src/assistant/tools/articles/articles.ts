@@ -241,9 +241,13 @@ export const extractMaterial = tool({
     const { attachments } = context
     const meant = attachmentId ?? (attachments.length === 1 ? attachments[0].id : '')
     const attachment = given.trim() ? undefined : attachments.find(({ id }) => id === meant)
-    if (!given.trim() && !attachment) throw new AppError('请先添加需要处理的文件', { code: 'ASSISTANT_ATTACHMENT_MISSING' })
+    if (!given.trim() && !attachment) {
+      if (!attachments.length) throw new AppError('请先添加需要处理的文件', { code: 'ASSISTANT_ATTACHMENT_MISSING' })
+      const known = attachments.map(({ id, name }) => `${id}（${name}）`).join('、')
+      throw new AppError(`请给出attachmentId：${known}`, { code: 'INVALID_ARGUMENTS', recoverable: true })
+    }
     const text = attachment ? await readWhole(attachment, context) : given
     const { pages, place } = pageOf([text], wanted, ['材料读取范围无效', { code: 'ASSISTANT_MATERIAL_PAGE_INVALID' }])
-    return { ...(attachment && { attachmentId }), filename: attachment?.name ?? filename, content: pages[0], ...place }
+    return { ...(attachment && { attachmentId: attachment.id }), filename: attachment?.name ?? filename, content: pages[0], ...place }
   },
 })
