@@ -17,6 +17,8 @@ test.each([
 test('dots that the source has itself leave nothing out', () => {
   const story = 'Well, Tom came home late.\nHis mother was waiting.\nWell... I missed the bus, he said.'
   expect(wholeText(`${story}\nShe smiled.`, [story])).toBe(`${story}\nShe smiled.`)
+  const changed = 'Oh no. It was very late... and cold.'
+  expect(wholeText(changed, [], { present: 'Oh yes. It was very late... but warm.' })).toBe(changed)
 })
 
 test('a text that the chat has in short, too, is filled in, and a strategy is no gap', () => {

@@ -41,8 +41,11 @@ interface Source {
 
 /** Whether the source has the same dots. */
 function hasDots(before: string, dots: string, behind: string, { letters }: Source): boolean {
-  const sides = [lineBefore(before) + dots, dots + lineBehind(behind)].map(bare)
-  return sides.some(side => side.length > dots.length && letters.includes(side))
+  const [above, below] = [lineBefore(before), lineBehind(behind)]
+  const sides = [above + dots, dots + below].map(bare).filter(side => side.length > dots.length)
+  // Something else may have been changed in the line.
+  const near = [sentences(above).at(-1)! + dots, dots + sentences(below)[0]].map(bare).filter(side => side.length >= dots.length + COPIED)
+  return [...sides, ...near].some(side => letters.includes(side))
 }
 
 interface Place {
