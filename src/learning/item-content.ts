@@ -26,7 +26,7 @@ export function studyItemsForProgressEntries(
     const { contentType, contentId } = identity
     const item = currentStudyContentByIdentity(identity, progress)
     if (!item) return []
-    if (contentType === 'unmatched') return { ...item, userEntryId: contentId, revisionId: progress.revisionId ?? item.revisionId ?? null }
+    if (contentType === 'unmatched') return { ...item, userEntryId: contentId, revisionId: item.revisionId ?? progress.revisionId ?? null }
     if (contentType === 'phrase') {
       const book = PHRASE_BOOKS.find(({ id }) => id === progress.phraseBookId)
       const names = book && { bookCode: book.code, bookName: book.name, bookExam: book.exam ?? '', bookLevel: book.level ?? '' }

@@ -5,6 +5,7 @@ import { getUserWordbookItems, getUserWordbooks } from '../../cloud/wordbooks.ts
 import { state } from '../../core/state.ts'
 import { completeInitialLearning } from '../../engine/progress.ts'
 import { DAY_MS } from '../../engine/study-day.ts'
+import type { StudyItem } from '../../engine/types.ts'
 import { setBooks, WORDS } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
 import { cacheStudyItems, rememberStudyItem } from '../../learning/item-cache.ts'
@@ -127,6 +128,16 @@ it('asks each entry of an own word book as the version has it in which it was st
   expect(Object.fromEntries(due.map(({ contentId, meaning }) => [contentId, meaning]))).toEqual({
     ...{ 'word-3': '释义 first', 'word-4': '释义 second', 'word-5': '释义 second' },
   })
+})
+
+it('takes the place of an own entry from the version whose content it shows: its details are looked up there', async () => {
+  const source = { userEntryId: 'own', userWordbookId: 'wb' }
+  const learnt = completeInitialLearning({ contentType: 'unmatched', contentId: 'own' }, Date.now() - 7 * DAY_MS)
+  setProgress('unmatched:own', { ...learnt, ...source, revisionId: 'before', revisionItemId: 'before-1' })
+  vi.mocked(getUserWordbooks).mockResolvedValue([])
+  const corrected = { ...source, revisionId: 'after', revisionItemId: 'after-1' }
+  rememberStudyItem({ contentType: 'unmatched', contentId: 'own', word: 'citywalk', meaning: '漫步', ...corrected } as StudyItem)
+  expect(await warmDueStudyItems()).toMatchObject([corrected])
 })
 
 it('stays where it is when there is no content to ask for', async () => {
