@@ -17,6 +17,7 @@ import { loadRevision, userWordbookItems } from '../../../library/own/wordbook-i
 import { readOverview } from '../../../practice/coaching/data.ts'
 import { favoriteStudyItems } from '../../../practice/favourites/study.ts'
 import { getPersonalWordbookItems } from '../../../private_library/favourite-lists.ts'
+import { normalize } from '../keys.ts'
 import { actionFailed, run, type ToolContext } from '../tool.ts'
 import { resolveWordbook, wordbookDenied } from '../wordbooks/wordbooks.ts'
 
@@ -140,9 +141,9 @@ async function userBook(book: UserWordbook, context: ToolContext, activate: bool
 
 // Some of a book's items
 
-/** Everything that names an item: most results tell the model only its text. */
+/** Everything that names an item: most results tell the model only its text, and people write that as they like. */
 const namesOf = (item: StudyItem): string[] =>
-  [item.contentId, item.revisionItemId?.trim() ?? '', studyItemCacheKey(item), item.word].filter(Boolean)
+  [item.contentId, item.revisionItemId, studyItemCacheKey(item), item.word].map(normalize).filter(Boolean)
 
 const MOST_ITEMS = 25_000
 
@@ -151,12 +152,12 @@ export function selectItems(
   items: readonly StudyItem[],
   { itemIds = [], quantity }: { itemIds?: readonly string[]; quantity?: number } = {},
 ) {
-  const wanted = new Set(itemIds)
+  const wanted = new Map(itemIds.map(id => [normalize(id), id]))
   let chosen = items
   if (wanted.size > 0) {
     chosen = items.filter(item => namesOf(item).some(name => wanted.has(name)))
     const found = new Set(chosen.flatMap(namesOf))
-    const missing = [...wanted].filter(id => !found.has(id))
+    const missing = [...wanted].flatMap(([name, id]) => (found.has(name) ? [] : id))
     if (missing.length > 0) {
       const message = `所选范围里没有：${missing.join('、')}`
       throw new AppError(message, { code: 'ASSISTANT_ITEM_SCOPE_MISMATCH', recoverable: true })

@@ -123,7 +123,7 @@ it('goes on with the new version of the book in study', async () => {
 it('narrows the quick page until it is left', async () => {
   await enter(await makeAccount())
   const [item, other] = WORDS.slice(9)
-  const itemIds = [`word:${item.contentId}`, other.word]
+  const itemIds = [`word:${item.contentId}`, other.word.toUpperCase()]
   expect(await start({ mode: 'quick', itemIds })).toMatchObject({ selectedItemIds: [item.contentId, other.contentId] })
   const shown = () => [...document.querySelectorAll('.quick-row b')].map(word => word.textContent)
   expect(shown()).toEqual([item.word, other.word])
