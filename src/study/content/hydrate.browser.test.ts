@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getLearningItemsByIds, getUnmatchedLearningItemsByIds, getWordStudyDetails } from '../../cloud/content.ts'
 import type { LearningWordRow, UnmatchedItemRow } from '../../cloud/content-rows.ts'
 import { getUserWordbookItems, getUserWordbooks } from '../../cloud/wordbooks.ts'
-import { state } from '../../core/state.ts'
+import { signedInId, state } from '../../core/state.ts'
+import { forget, ownedKey } from '../../core/store/content-cache.ts'
 import { completeInitialLearning } from '../../engine/progress.ts'
 import { DAY_MS } from '../../engine/study-day.ts'
 import type { StudyItem } from '../../engine/types.ts'
@@ -11,6 +12,7 @@ import { dropStudySession } from '../../learning/drop-session.ts'
 import { cacheStudyItems, rememberStudyItem } from '../../learning/item-cache.ts'
 import { setProgress } from '../../learning/progress.ts'
 import { wordStudyItemFromRow } from '../../learning/study-items.ts'
+import { givenRevisions } from '../../library/own/wordbook-items.ts'
 import { beginStudySession } from '../begin.ts'
 import { currentStudyItem } from '../session.ts'
 import { openLearner, tap } from '../study.fixture.ts'
@@ -128,6 +130,22 @@ it('asks each entry of an own word book as the version has it in which it was st
   expect(Object.fromEntries(due.map(({ contentId, meaning }) => [contentId, meaning]))).toEqual({
     ...{ 'word-3': '释义 first', 'word-4': '释义 second', 'word-5': '释义 second' },
   })
+})
+
+it('asks a word that the newest version of a word book no longer has as the one has it in which it was studied', async () => {
+  const place = { userEntryId: 'e1', userWordbookId: 'shorter', revisionId: 'long' }
+  setProgress('id:word-3', { ...completeInitialLearning({ contentId: 'word-3' }, Date.now() - 7 * DAY_MS), ...place })
+  await forget(ownedKey(signedInId(), 'given-revisions'))
+  const assignment = { revision_id: 'short', status: 'active', start_date: '2020-01-01' }
+  vi.mocked(getUserWordbooks).mockResolvedValue([{ id: 'shorter', assignment }] as never)
+  await vi.waitFor(async () => expect(await givenRevisions()).toEqual({ shorter: 'short' }))
+  vi.mocked(getUserWordbookItems).mockImplementation(async (_, { revisionId } = {}) => {
+    const id = revisionId === 'long' ? 'word-3' : 'word-4'
+    const match = { matched_word_id: id, match_status: 'exact', source_order: 1, correction_count: 0, source_metadata: {} }
+    const text = { revision_item_id: id, user_entry_id: id === 'word-3' ? 'e1' : 'e2', display_text: id, meaning_zh: '我的释义' }
+    return { wordbook: { id: 'shorter', owner_id: 'teacher' }, items: [{ revision_id: revisionId, ...text, ...match }] } as never
+  })
+  expect(await warmDueStudyItems()).toMatchObject([{ contentId: 'word-3', meaning: '我的释义' }])
 })
 
 it('takes the place of an own entry from the version whose content it shows: its details are looked up there', async () => {

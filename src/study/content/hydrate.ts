@@ -51,7 +51,13 @@ export async function hydrateProgressStudyItems(entries: Entries): Promise<void>
   if (!current()) return
   await hydrateCachedStudyCandidates([...new Set(entries.map(({ identity }) => identity.contentType))])
   if (!current() || !signedIn) return
-  await cacheStudyItems(await fetchWordbookItems(entries))
+  const isOwn = entries.some(({ progress }) => privateWordbookSourceFromProgress(progress))
+  // What a teacher's newest version no longer has, the one tells in which it was studied.
+  for (const given of isOwn ? [await givenRevisions(), {}] : []) {
+    const items = await fetchWordbookItems(entries, given)
+    if (!current()) return
+    await cacheStudyItems(items)
+  }
   if (!current()) return
   void refreshCachedProgressContent(entries)
   void refreshWordbookContent(entries)
@@ -73,12 +79,10 @@ const itemsOf = (content: RevisionContent, keys: ReadonlySet<string>) =>
 
 /**
  * Items that were studied in people's own word books, as these have them: with a meaning of their own, maybe with a full entry. What a teacher
- * has corrected in a later revision holds for what was learnt before, too.
+ * has corrected in a later revision holds for what was learnt before, too: `given` names the newest of each book.
  */
-async function fetchWordbookItems(entries: Entries): Promise<StudyItem[]> {
+async function fetchWordbookItems(entries: Entries, given: Awaited<ReturnType<typeof givenRevisions>>): Promise<StudyItem[]> {
   const wanted: Wanted = new Map()
-  const isOwn = entries.some(({ progress }) => privateWordbookSourceFromProgress(progress))
-  const given = isOwn ? await givenRevisions() : {}
   for (const entry of entries) {
     const { identity, progress } = entry
     const source = privateWordbookSourceFromProgress(progress)
