@@ -11,8 +11,8 @@ export interface SynonymGroup {
 const NAME = `(?:${PART_OF_SPEECH})`
 // An abbreviation ends with a dot or before a blank: "NBA" or "n次方" at the beginning of a sense is no label.
 const PREFIX = new RegExp(`^(?:${NAME}(?:\\.|(?=[\\s/+&]|$))(?:\\s*[/+&]\\s*)?)+\\s*`, 'i')
-/** “a. 能干的”, “ad. 大约”: so many lists for exams write “adj.” and “adv.” */
-const SHORTEST = /(?<![A-Za-z])a(d?)\.(?!m\b)/g
+/** “a. 能干的”, “ad. 大约”: so many lists for exams write “adj.” and “adv.”, but not in “a.m.”, “a.d.”, “a.k.a.” and “p.a.” */
+const SHORTEST = /(?<![A-Za-z]|\b[kp]\.)a(d?)\.(?![dkm]\b)/g
 /** “n. 记录；/rɪˈkɔːd/ v. 录音”, as textbooks have it: the sound would be asked for, and tells the word. */
 const SOUND = /[/[][^\][/ˈəɪʊɔæʌɑɒɜθðʃʒŋː\u3400-\u9fff]*[ˈəɪʊɔæʌɑɒɜθðʃʒŋː][^\][/\u3400-\u9fff]*[\]/]/g
 /** What may divide two parts of speech. It begins at one place only: in every other way, a meaning of many empty lines is read for minutes. */
