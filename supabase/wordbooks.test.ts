@@ -425,7 +425,10 @@ test('what a teacher writes of a word elsewhere never reaches those who learn it
   expect(await base.call(student, 'get_student_unmatched_items', unmatched)).toMatchObject([{ meaning_zh: '改正的' }])
   // Until that is taken back.
   await base.db.query(`update user_wordbook_assignments set status = 'cancelled' where revision_id = $1`, [next.revision_id])
-  expect(await base.call(student, 'get_student_unmatched_items', unmatched)).toMatchObject([{ meaning_zh: '班级的' }])
+  for (const name of ['get_student_unmatched_items', 'get_student_weak_items']) {
+    const parameters = name === 'get_student_weak_items' ? { p_student_id: student } : unmatched
+    expect(await base.call(student, name, parameters), name).toMatchObject([{ meaning_zh: '班级的' }])
+  }
 })
 
 test('a word that is another one with its capital letters is an entry of its own', async () => {

@@ -221,6 +221,13 @@ begin
   );
 end $$;
 
+-- Whether somebody can't study what they were given of a book: the teacher has taken it back, or it begins later.
+create function private.cannot_study(p_user_id uuid, p_revision_id uuid) returns boolean
+language sql stable set search_path = '' as $$
+  select coalesce(bool_and(status = 'cancelled' or start_date > (now() at time zone 'Asia/Shanghai')::date), false)
+  from public.user_wordbook_assignments where student_id = p_user_id and revision_id = p_revision_id
+$$;
+
 -- An entry as a learner knows it: from the newest revision of an own book, of one that they were given, or that they were asked for on a
 -- paper. What a teacher writes of the same word in other books is nothing to them.
 create function private.learned_item(p_user_id uuid, p_entry_id uuid) returns setof private.wordbook_items
@@ -233,7 +240,7 @@ begin
       or exists (select from public.user_wordbook_assignments given where given.student_id = p_user_id and given.revision_id = item.revision_id)
       or private.was_asked(p_user_id, item)
     )
-    order by item.version_no desc, item.revision_id limit 1;
+    order by private.cannot_study(p_user_id, item.revision_id), item.version_no desc, item.revision_id limit 1;
 end $$;
 
 -- Entries that somebody has learned, each from the word book last answered, in the newest revision that they have of it: one that the teacher
@@ -256,13 +263,9 @@ begin
         where user_id = p_user_id and user_entry_id = item.user_entry_id
           and revision_id in (select id from public.user_wordbook_revisions where wordbook_id = item.user_wordbook_id)
       ) answers on true
-      left join lateral (
-        select status <> 'cancelled' and start_date <= (now() at time zone 'Asia/Shanghai')::date as stands
-        from public.user_wordbook_assignments where student_id = p_user_id and revision_id = item.revision_id order by stands desc limit 1
-      ) given on true
       cross join lateral (
-        select given.stands is not null
-          or exists (select from public.user_wordbooks where id = item.user_wordbook_id and owner_id = p_user_id) as own
+        select exists (select from public.user_wordbooks where id = item.user_wordbook_id and owner_id = p_user_id)
+          or exists (select from public.user_wordbook_assignments where student_id = p_user_id and revision_id = item.revision_id) as own
       ) book
       -- A personal book that grows word by word has hundreds of revisions, of which each entry needs one.
       where item.revision_item_id = any (array(
@@ -280,8 +283,8 @@ begin
           or p_by_learner and exists (select from public.user_phrase_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
         )
         and (book.own or private.was_asked(p_user_id, item))
-      order by item.user_entry_id, book.own desc, answers.answered_at desc nulls last, given.stands desc nulls last, item.version_no desc,
-        item.revision_id
+      order by item.user_entry_id, book.own desc, answers.answered_at desc nulls last, private.cannot_study(p_user_id, item.revision_id),
+        item.version_no desc, item.revision_id
     ) known
   );
 end $$;
