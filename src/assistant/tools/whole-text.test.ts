@@ -91,6 +91,20 @@ test('a model that was asked can say that dots are those of the text', () => {
   expect(() => wholeText('Every autumn they meet⋯whole street.', chat)).toThrow('正文不完整')
 })
 
+test('of a copy with another name in it, no one gets only the ends', () => {
+  const letter = 'Dear Peter,\n\nI am glad that you are coming. West Lake is a must.\n\nYours,\nLi Hua'
+  for (const short of ['Dear Anna,……Li Hua', 'Dear Anna, I am glad……Li Hua', 'Dear Anna,……Yours,\nWang Fang']) {
+    expect(() => wholeText(short, [letter])).toThrow('正文不完整')
+  }
+})
+
+test('notes on a phrase can be saved also where an essay has it in a long sentence', () => {
+  const essay = 'I love books. Reading not only broadens our horizons and our minds but also makes us happy.'
+  const notes = 'not only … but also …\nShe is not only kind but also clever.'
+  expect(() => wholeText(notes, [essay])).toThrow('省略号写成⋯')
+  expect(wholeText(notes.replaceAll('…', '⋯'), [essay])).toBe(notes)
+})
+
 test('dots in a list of words are those of a phrase, but for a line of them', () => {
   const told = '**take sth. for granted**：把某事视为理所当然。\nHe takes it for granted that she will pay for the dinner again.'
   const list = 'so...that 如此……以至于\ntake … for granted 认为……理所当然\nkeep ... from 阻止……做某事'

@@ -87,7 +87,8 @@ export function wholeText(written: string, chat: readonly string[], { present = 
   const dots = text.match(gaps) ?? []
   if (dots.length === 0) return text.replace(OWN_DOTS, '…')
   const sources = [present, ...chat].map(withoutEmphasis).map(each => ({ text: each, known: plain(each), letters: bare(each) }))
-  let hasNewDots = false
+  /** How long the text is of which little may be left: the one that is changed, or one that has words beside new dots, such as a letter's last. */
+  let longest = 0
   const whole = text.split(gaps).reduce((before, behind, i) => {
     const gap = dots[i - 1]
     const places = sources.map(source => placeOf(before, behind, source))
@@ -104,17 +105,20 @@ export function wholeText(written: string, chat: readonly string[], { present = 
     const isMuch = missing !== undefined && missing.length > SHORT
     const origins = isMuch && texts[0] ? [sources[0]] : sources
     const isTold = !(isLine && missing) && origins.some(source => hasDots(before, gap, behind, source))
-    if (isTold || gap.startsWith('⋯')) {
-      if (isMuch) throw incomplete(ADVICE)
+    const isMarked = gap.startsWith('⋯')
+    if (isTold || isMarked) {
+      // A sentence may have both parts of a phrase of which the notes speak.
+      if (isMuch && (!isMarked || /[.!?。！？\n]/.test(missing))) throw incomplete(ADVICE)
       return before + gap + behind
     }
     if (versions.size > 1) throw incomplete('对话里有不止一个版本，它们不同的地方要写全，只有相同的部分可以省略')
     if (missing) return before.trimEnd() + missing + behind.trimStart()
     // Dots within a line can be new, but not beside what was copied.
     if (isLine || places.some(({ isCopied }) => isCopied)) throw incomplete(ADVICE)
-    hasNewDots = true
+    const known = sources.filter((_, i) => i === 0 || places[i].copied > 1)
+    longest = Math.max(longest, ...known.map(({ text }) => text.length))
     return before + gap + behind
   })
-  if (hasNewDots && whole.length < present.length / 2) throw incomplete(ADVICE)
+  if (whole.length < longest / 2) throw incomplete(ADVICE)
   return whole.replace(OWN_DOTS, '…')
 }
