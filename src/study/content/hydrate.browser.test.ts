@@ -99,6 +99,17 @@ it('reviews a word as the own word book has it in which it was learnt', async ()
   vi.mocked(getUserWordbooks).mockResolvedValue([{ id: 'wb', assignment }] as never)
   await beginStudySession('review')
   expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ contentId: 'word-3', meaning: '我的释义', ...source })
+  // Nobody waits for that one on a slow line: it reaches the review that has begun.
+  await vi.waitFor(async () => expect(await givenRevisions()).toEqual({ wb: 'r2' }))
+  dropStudySession()
+  const answer = vi.mocked(getUserWordbookItems).getMockImplementation()!
+  let arrive = () => {}
+  const line = new Promise<void>(resolve => (arrive = resolve))
+  vi.mocked(getUserWordbookItems).mockImplementation((...request) => line.then(() => answer(...request)))
+  await beginStudySession('review')
+  expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ meaning: '我的释义' })
+  arrive()
+  await vi.waitFor(() => expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ meaning: corrected }))
   const reviewed = () =>
     vi.waitFor(async () => {
       dropStudySession()

@@ -26,6 +26,7 @@ import {
 import { warmCandidates } from './candidates.ts'
 
 type Entries = readonly ProgressEntryRecord[]
+type Given = Awaited<ReturnType<typeof givenRevisions>>
 
 /** After a failure, when to try an item or a word book's revision again. */
 const retryAt = new Map<string, number>()
@@ -53,14 +54,15 @@ export async function hydrateProgressStudyItems(entries: Entries): Promise<void>
   if (!current() || !signedIn) return
   const isOwn = entries.some(({ progress }) => privateWordbookSourceFromProgress(progress))
   // What a teacher's newest version no longer has, the one tells in which it was studied.
-  for (const given of isOwn ? [await givenRevisions(), {}] : []) {
-    const items = await fetchWordbookItems(entries, given)
+  const given = isOwn ? await givenRevisions() : {}
+  for (const revisions of isOwn ? [given, {}] : []) {
+    const items = await fetchWordbookItems(entries, revisions)
     if (!current()) return
     await cacheStudyItems(items)
   }
   if (!current()) return
   void refreshCachedProgressContent(entries)
-  void refreshWordbookContent(entries)
+  void refreshWordbookContent(entries, given)
   const missing = entries.filter(entry => !hasContent(entry))
   const [official, own] = await Promise.all([fetchOfficialItems(missing), fetchOwnItems(missing)])
   if (current()) await cacheStudyItems([...official, ...own])
@@ -81,23 +83,28 @@ const itemsOf = (content: RevisionContent, keys: ReadonlySet<string>) =>
  * Items that were studied in people's own word books, as these have them: with a meaning of their own, maybe with a full entry. What a teacher
  * has corrected in a later revision holds for what was learnt before, too: `given` names the newest of each book.
  */
-async function fetchWordbookItems(entries: Entries, given: Awaited<ReturnType<typeof givenRevisions>>): Promise<StudyItem[]> {
+async function fetchWordbookItems(entries: Entries, given: Given): Promise<StudyItem[]> {
   const wanted: Wanted = new Map()
+  /** Revisions of which something isn't known at all. Nobody waits for the others: an earlier revision's content will do until they are there. */
+  const needed = new Set<string>()
   for (const entry of entries) {
     const { identity, progress } = entry
     const source = privateWordbookSourceFromProgress(progress)
     if (!source) continue
     const newest = given[source.wordbookId]
     const item = currentStudyContentByIdentity(identity, progress)
-    if (item && privateStudyItemMatchesProgress(item, progress) && (!newest || item.revisionId === newest)) continue
+    const isKnown = item !== null && privateStudyItemMatchesProgress(item, progress)
+    if (isKnown && (!newest || item.revisionId === newest)) continue
     const revision = newest ?? source.revisionId
     if ((retryAt.get(revision) ?? 0) > Date.now()) continue
     want(wanted, revision, source.wordbookId, entry)
+    if (!isKnown) needed.add(revision)
   }
   const found = [...wanted].map(async ([revision, { book, keys }]) => {
     try {
-      const content = (await readRevisionCopy(revision)) ?? (await loadRevision(book, revision)).record.data
-      return itemsOf(content, keys)
+      const copy = await readRevisionCopy(revision)
+      if (!copy && !needed.has(revision)) return []
+      return itemsOf(copy ?? (await loadRevision(book, revision)).record.data, keys)
     } catch {
       // Deleted, or out of reach: what else is known of the words has to do.
       retryAt.set(revision, Date.now() + RETRY_DELAY)
@@ -167,19 +174,25 @@ async function refreshCachedProgressContent(entries: Entries) {
 /** So long what is known of a word book passes for its present content. */
 const WORDBOOK_TTL = 3_600_000
 
-/** The same for what the maker of a word book has corrected in it. */
-async function refreshWordbookContent(entries: Entries) {
+/** The same for what the maker of a word book has corrected in it, or in the revision that was given last. */
+async function refreshWordbookContent(entries: Entries, given: Given) {
   const { current } = pinOwner()
   const wanted: Wanted = new Map()
+  const unseen = new Set<string>()
   for (const entry of entries) {
     const source = privateWordbookSourceFromProgress(currentStudyContentByIdentity(entry.identity, entry.progress))
-    if (source) want(wanted, source.revisionId, source.wordbookId, entry)
+    if (!source) continue
+    const revision = given[source.wordbookId] ?? source.revisionId
+    want(wanted, revision, source.wordbookId, entry)
+    if (revision !== source.revisionId) unseen.add(revision)
   }
   for (const [revision, { book, keys }] of wanted) {
     try {
+      const copy = await readRevisionCopy(revision)
       // Without a copy it has been deleted, or another revision has taken its place.
-      const refresh = (await readRevisionCopy(revision)) && (await loadRevision(book, revision, undefined, WORDBOOK_TTL)).refresh
-      const newer = await refresh
+      if (!copy && !unseen.has(revision)) continue
+      const { record, refresh } = await loadRevision(book, revision, undefined, WORDBOOK_TTL)
+      const newer = copy ? await refresh : record
       if (!current()) return
       if (newer) await cacheStudyItems(itemsOf(newer.data, keys))
     } catch (error) {
