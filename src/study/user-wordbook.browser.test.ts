@@ -370,6 +370,28 @@ test('every device goes on with the book that was opened last, and a student who
   tomorrow.mockRestore()
 })
 
+test('a book that a student chooses while what a teacher has given is on its way stays', async () => {
+  const student = await makeAccount('student')
+  await teach(teacher, student)
+  signIn(teacher, 'teacher')
+  const { revision_id: revisionId } = await books.createTeacherWordbook(request('第一课', 'zyx', 'wvu'))
+  await books.assignTeacherWordbook({ revisionId, studentIds: [student.id], startDate: '2020-01-01' })
+  signIn(student)
+  let arrive = () => {}
+  const line = new Promise<void>(resolve => (arrive = resolve))
+  const { rpc } = cloud
+  const calls = vi.spyOn(cloud, 'rpc').mockImplementation(async (name, ...more) => {
+    if (name === 'read_user_wordbook_page') await line
+    return rpc.call(cloud, name, ...more) as never
+  })
+  const update = refreshTaskContext(null)
+  await vi.waitFor(() => expect(calls.mock.calls.flat()).toContain('read_user_wordbook_page'))
+  await selectStudyBook('word', 'cet4')
+  arrive()
+  await update
+  expect([hasActiveUserWordbookStudy(), currentBookCode()]).toEqual([false, 'cet4'])
+})
+
 test('a word book that its teacher deletes is left as soon as the history has been taken anew', async () => {
   signIn(teacher, 'teacher')
   const { wordbook_id, revision_id: revisionId } = await books.createTeacherWordbook(request('第三单元', 'zyx', 'wvu'))

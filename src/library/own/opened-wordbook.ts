@@ -112,5 +112,7 @@ export async function openGivenWordbook(leads: (givenAt: number) => boolean): Pr
     return wordbookKey(book) !== key && leads(givenAt) ? { book, givenAt, last: book.assignment?.due_date ?? '9999' } : []
   })
   const [first] = asked.sort((a, b) => a.last.localeCompare(b.last) || a.givenAt - b.givenAt)
-  if (first) await activateUserWordbookStudy(first.book, () => state.settings.wordbookInStudy === key && !isBookInHand())
+  // Who has chosen another book meanwhile, also an official one, stays with that.
+  const wanted = () => state.settings.wordbookInStudy === key && !isBookInHand() && leads(first.givenAt)
+  if (first) await activateUserWordbookStudy(first.book, wanted)
 }
