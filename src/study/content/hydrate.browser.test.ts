@@ -135,12 +135,19 @@ it('asks each entry of an own word book as the version has it in which it was st
       ...{ revision_id: revisionId, revision_item_id: `${revisionId}-${id}`, user_entry_id: `entry-${id}`, display_text: id, source_order },
       ...{ matched_word_id: id, match_status: 'exact', meaning_zh: `释义 ${revisionId}`, correction_count: 0, source_metadata: {} },
     }))
-    return { wordbook: { id: 'own', owner_id: 'me', audience: 'personal', title: '生词' }, items } as never
+    return { wordbook: { id: 'own', owner_id: 'me', audience: 'personal', title: '生词', current_revision_id: 'second' }, items } as never
   })
   const due = await warmDueStudyItems()
   expect(Object.fromEntries(due.map(({ contentId, meaning }) => [contentId, meaning]))).toEqual({
     ...{ 'word-3': '释义 first', 'word-4': '释义 second', 'word-5': '释义 second' },
   })
+  // Later only the present version is read anew.
+  vi.mocked(getUserWordbookItems).mockClear()
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 2 * 3_600_000)
+  await warmDueStudyItems()
+  await vi.waitFor(() => expect(getUserWordbookItems).toHaveBeenCalled())
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect(vi.mocked(getUserWordbookItems).mock.calls.map(([, options]) => options?.revisionId)).toEqual(['second'])
 })
 
 it('asks a word that the newest version of a word book no longer has as the one has it in which it was studied', async () => {

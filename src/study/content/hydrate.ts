@@ -191,6 +191,8 @@ async function refreshWordbookContent(entries: Entries, given: Given) {
       const copy = await readRevisionCopy(revision)
       // Without a copy it has been deleted, or another revision has taken its place.
       if (!copy && !unseen.has(revision)) continue
+      // Nobody corrects what their own book said earlier, and one that grows word by word has hundreds of revisions.
+      if (copy && given[book] !== revision && copy.wordbook.current_revision_id !== revision) continue
       const { record, refresh } = await loadRevision(book, revision, undefined, WORDBOOK_TTL)
       const newer = copy ? await refresh : record
       if (!current()) return
