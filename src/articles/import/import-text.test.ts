@@ -414,6 +414,10 @@ test('an English text keeps what stands in it in Chinese', () => {
   for (const text of [paper, summed, [passage[0], paper[3]], ['harbour 港口', 'net 网', 'mend v. 修补']])
     expect(parseImport(lines(...text))).toMatchObject({ content: lines(...text), translation: '', paragraphPairs: [] })
   expect(detectLanguage(lines(...paper))).toBe('en')
+  const both = ['Introduction: Nobody mends the nets until a letter comes from London.', '导读：渔网无人修补，直到伦敦来信。']
+  const translated = ['港口多年来一直很安静。没有人修补渔网，孩子们在空船之间玩耍。', '后来伦敦一家公司寄来了一封信。']
+  const { paragraphPairs } = parseImport(lines(...both, passage[0], translated[0], passage[1], translated[1]))
+  expect(paragraphPairs.map(({ zh }) => zh)).toEqual([both[1], ...translated])
 
   // What a reader has noted below each sentence doesn't translate it.
   const noted = [

@@ -230,6 +230,9 @@ const cellsOf = (line: string) => {
   return cells.every(cell => /^:?-*:?$/.test(cell)) ? '' : cells.join('\t')
 }
 
+/** Says in Chinese what an English text is about: “导读：…”, “【导语】…”. Alone it translates nothing. */
+const SUMMARY = /^【?(?:导读|导语|文章大意|主旨大意|语篇解读)[】:：]/
+
 /** Only what translates something leaves its place, and only where a good part of the English has a translation and English is what stays. */
 function separated(lines: readonly string[]): Separated {
   const texts = lines.map(line => cellsOf(line.trim()).replace(LABEL, ''))
@@ -243,7 +246,8 @@ function separated(lines: readonly string[]): Separated {
     sizeOf(matches.flatMap(({ zh }) => zh)) / sizeOf(chinese),
   ]
   // A paper has many questions that nobody translates, and explains its answers.
-  if (!(Math.max(share, shareZh) > 0.4 && Math.min(share, shareZh) > 0.3))
+  const isEnough = Math.max(share, shareZh) > 0.4 && Math.min(share, shareZh) > 0.3
+  if (!isEnough || matches.every(({ zh }) => SUMMARY.test(zh[0].text)))
     return { content: lines.join('\n').trim(), translation: '', pairs: [] }
   const moved = new Set(matches.flatMap(({ zh }) => zh))
   const matched = new Set([...moved, ...matches.flatMap(({ en }) => en)])

@@ -8,7 +8,7 @@ export interface Paragraph {
   text: string
   /** Its place among the others; those that are undecided have none. */
   at: number
-  /** Undecided is also a summary, and “harbour 港口”: a word or a title with its meaning; “Tom：你好！” is a sentence. */
+  /** Undecided is also “harbour 港口”: a word or a title with its meaning; “Tom：你好！” is a sentence. */
   language: Language | 'und'
 }
 interface Match {
@@ -16,9 +16,7 @@ interface Match {
   zh: readonly Paragraph[]
 }
 
-/** Says in Chinese what an English text is about, and translates no part of it: “导读：…”, “【导语】…”. */
-const SUMMARY = /^【?(?:导读|导语|文章大意|主旨大意|语篇解读)[】:：]/
-const isUndecided = (text: string) => SUMMARY.test(text) || (/[A-Za-z]{2}/.test(text) && /[\u3400-\u9fff][）)]?$/.test(text))
+const isUndecided = (text: string) => /[A-Za-z]{2}/.test(text) && /[\u3400-\u9fff][）)]?$/.test(text)
 
 export function numbered(texts: readonly string[]): Paragraph[] {
   let at = 0
