@@ -411,7 +411,13 @@ test('an English text keeps what stands in it in Chinese', () => {
   ]
   const paper = ['阅读下列短文，选出最佳选项。', ...passage, '（选自《中国日报》，有删改）', '1. harbour 港口']
   const summed = ['导读：渔网无人修补，孩子们在空船间玩耍，直到伦敦一家公司来信。', ...passage]
-  for (const text of [paper, summed, [passage[0], paper[3]], ['harbour 港口', 'net 网', 'mend v. 修补']])
+  for (const text of [
+    paper,
+    summed,
+    ['The Empty Harbour', '空空的港口', ...summed],
+    [passage[0], paper[3]],
+    ['harbour 港口', 'net 网', 'mend v. 修补'],
+  ])
     expect(parseImport(lines(...text))).toMatchObject({ content: lines(...text), translation: '', paragraphPairs: [] })
   expect(detectLanguage(lines(...paper))).toBe('en')
   const both = ['Introduction: Nobody mends the nets until a letter comes from London.', '导读：渔网无人修补，直到伦敦来信。']

@@ -230,8 +230,9 @@ const cellsOf = (line: string) => {
   return cells.every(cell => /^:?-*:?$/.test(cell)) ? '' : cells.join('\t')
 }
 
-/** Says in Chinese what an English text is about: “导读：…”, “【导语】…”. Alone it translates nothing. */
+/** Says in Chinese what an English text is about: “导读：…”, “【导语】…”. It translates only another one: “Introduction: …”. */
 const SUMMARY = /^【?(?:导读|导语|文章大意|主旨大意|语篇解读)[】:：]/
+const isLabelled = (text: string) => /^[A-Z][A-Za-z ]{2,20}:/.test(text)
 
 /** Only what translates something leaves its place, and only where a good part of the English has a translation and English is what stays. */
 function separated(lines: readonly string[]): Separated {
@@ -240,14 +241,13 @@ function separated(lines: readonly string[]): Separated {
   const rows = numbered(pieces.flat())
   const english = rows.filter(({ language }) => language === 'en')
   const chinese = rows.filter(({ language }) => language === 'zh')
-  const matches = matchParagraphs(english, chinese)
+  const matches = matchParagraphs(english, chinese).filter(({ en, zh }) => !SUMMARY.test(zh[0].text) || isLabelled(en[0].text))
   const [share, shareZh] = [
     sizeOf(matches.flatMap(({ en }) => en)) / sizeOf(english),
     sizeOf(matches.flatMap(({ zh }) => zh)) / sizeOf(chinese),
   ]
   // A paper has many questions that nobody translates, and explains its answers.
-  const isEnough = Math.max(share, shareZh) > 0.4 && Math.min(share, shareZh) > 0.3
-  if (!isEnough || matches.every(({ zh }) => SUMMARY.test(zh[0].text)))
+  if (!(Math.max(share, shareZh) > 0.4 && Math.min(share, shareZh) > 0.3))
     return { content: lines.join('\n').trim(), translation: '', pairs: [] }
   const moved = new Set(matches.flatMap(({ zh }) => zh))
   const matched = new Set([...moved, ...matches.flatMap(({ en }) => en)])

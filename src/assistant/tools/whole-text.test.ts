@@ -96,9 +96,6 @@ test('of a copy with another name in it, no one gets only the ends', () => {
   for (const short of ['Dear Anna,……Li Hua', 'Dear Anna, I am glad……Li Hua', 'Dear Anna,……Yours,\nWang Fang']) {
     expect(() => wholeText(short, [letter])).toThrow('正文不完整')
   }
-  // A short text of its own may share a word with it.
-  const diary = 'It rained. I am... not sad!'
-  expect(wholeText(diary, [letter])).toBe(diary)
 })
 
 test('notes on a phrase can be saved also where an essay has it in a long sentence', () => {

@@ -37,7 +37,6 @@ interface Source {
   text: string
   known: string
   letters: string
-  lines: ReadonlySet<string>
 }
 
 /** Whether the source has the same dots. */
@@ -87,13 +86,8 @@ export function wholeText(written: string, chat: readonly string[], { present = 
   const gaps = isList ? LINES : ANYWHERE
   const dots = text.match(gaps) ?? []
   if (dots.length === 0) return text.replace(OWN_DOTS, '…')
-  const sources = [present, ...chat].map(withoutEmphasis).map(each => ({
-    text: each,
-    known: plain(each),
-    letters: bare(each),
-    lines: new Set(lines(each)),
-  }))
-  /** How long the text is of which little may be left: the one that is changed, or one that has a line beside new dots, such as a letter's last. */
+  const sources = [present, ...chat].map(withoutEmphasis).map(each => ({ text: each, known: plain(each), letters: bare(each) }))
+  /** How long the text is of which little may be left: the one that is changed, or one that has words beside new dots, such as a letter's last. */
   let longest = 0
   const whole = text.split(gaps).reduce((before, behind, i) => {
     const gap = dots[i - 1]
@@ -121,8 +115,7 @@ export function wholeText(written: string, chat: readonly string[], { present = 
     if (missing) return before.trimEnd() + missing + behind.trimStart()
     // Dots within a line can be new, but not beside what was copied.
     if (isLine || places.some(({ isCopied }) => isCopied)) throw incomplete(ADVICE)
-    const beside = [lineBefore(before), lineBehind(behind)].filter(Boolean)
-    const known = sources.filter(({ lines }, i) => i === 0 || beside.some(line => lines.has(line)))
+    const known = sources.filter((_, i) => i === 0 || places[i].copied > 1)
     longest = Math.max(longest, ...known.map(({ text }) => text.length))
     return before + gap + behind
   })
