@@ -415,12 +415,13 @@ test('an English text keeps what stands in it in Chinese', () => {
     paper,
     summed,
     ['The Empty Harbour', '空空的港口', ...summed],
+    ['导读：汤姆和安娜在车站等九路公交车。', 'Tom: Is this the stop for bus number nine?', 'Anna: Yes, it is.'],
     [passage[0], paper[3]],
     ['harbour 港口', 'net 网', 'mend v. 修补'],
   ])
     expect(parseImport(lines(...text))).toMatchObject({ content: lines(...text), translation: '', paragraphPairs: [] })
   expect(detectLanguage(lines(...paper))).toBe('en')
-  const both = ['Introduction: Nobody mends the nets until a letter comes from London.', '导读：渔网无人修补，直到伦敦来信。']
+  const both = ['Editor’s note：Nobody mends the nets until a letter comes from London.', '导读：渔网无人修补，直到伦敦来信。']
   const translated = ['港口多年来一直很安静。没有人修补渔网，孩子们在空船之间玩耍。', '后来伦敦一家公司寄来了一封信。']
   const { paragraphPairs } = parseImport(lines(...both, passage[0], translated[0], passage[1], translated[1]))
   expect(paragraphPairs.map(({ zh }) => zh)).toEqual([both[1], ...translated])

@@ -230,9 +230,8 @@ const cellsOf = (line: string) => {
   return cells.every(cell => /^:?-*:?$/.test(cell)) ? '' : cells.join('\t')
 }
 
-/** Says in Chinese what an English text is about: “导读：…”, “【导语】…”. It translates only another one: “Introduction: …”. */
+/** Says in Chinese what the English text below it is about: “导读：…”, “【导语】…”. It can only translate what stands above it. */
 const SUMMARY = /^【?(?:导读|导语|文章大意|主旨大意|语篇解读)[】:：]/
-const isLabelled = (text: string) => /^[A-Z][A-Za-z ]{2,20}:/.test(text)
 
 /** Only what translates something leaves its place, and only where a good part of the English has a translation and English is what stays. */
 function separated(lines: readonly string[]): Separated {
@@ -241,7 +240,7 @@ function separated(lines: readonly string[]): Separated {
   const rows = numbered(pieces.flat())
   const english = rows.filter(({ language }) => language === 'en')
   const chinese = rows.filter(({ language }) => language === 'zh')
-  const matches = matchParagraphs(english, chinese).filter(({ en, zh }) => !SUMMARY.test(zh[0].text) || isLabelled(en[0].text))
+  const matches = matchParagraphs(english, chinese).filter(({ en, zh }) => !SUMMARY.test(zh[0].text) || en[0].at < zh[0].at)
   const [share, shareZh] = [
     sizeOf(matches.flatMap(({ en }) => en)) / sizeOf(english),
     sizeOf(matches.flatMap(({ zh }) => zh)) / sizeOf(chinese),
