@@ -40,6 +40,7 @@ const plain = (line: string) =>
   withoutRadicals(line)
     .replace(/[Ａ-Ｚａ-ｚ０-９．［］＊＋]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
     .replace(/\*\*|`|\p{Cf}|\ufe0f|(?<=^|[\t,;])"|"(?=[\t,;]|$)/gu, '')
+    .replace(/(?<!\w)\*(?=\S)([^*]+)(?<=\S)\*/g, '$1')
     .replace(MARKUP, ' ')
     .replace(VERSUS, '/')
     .replace(/\|+/g, '\t')

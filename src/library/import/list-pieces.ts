@@ -26,9 +26,9 @@ const DOTTED = `(?:v\\.t|v\\.i|link(?:ing)?\\s?v|modal v|${inAnyCase(`${PART_OF_
 const PLAIN = '(?:link(?:ing)? ?v|aux v|n|vt|vi|v|adj|adv|prep|conj|pron|num|aux|interj|quant|abbr)'
 const NAME = '(?:noun|verb|adjective|adverb|preposition|conjunction|pronoun)'
 /** “ability noun 能力”, but not “proper noun 专有名词” */
-const WRITTEN_OUT = `${NAME}(?=[\\s:：)）]*[${HAN}])(?![^A-Za-z]{0,12}词)`
+const WRITTEN_OUT = `${NAME}(?=[\\s:：=)）–—-]*[${HAN}])(?![^A-Za-z]{0,12}词)`
 /** One or several, as in “vt. & n.” and “adj/adv”; without dots only where Chinese follows. */
-const LABEL = `(?:(?:${DOTTED}(?:(?![A-Za-z])|(?=${DOTTED}|${LETTER_WORD}))[\\s/&,]*)+|${PLAIN}(?:\\s*[/&,]\\s*${PLAIN}){0,3}(?=[\\s:：]*(?:[${HAN}(（]|$))|${WRITTEN_OUT})`
+const LABEL = `(?:(?:${DOTTED}(?:(?![A-Za-z])|(?=${DOTTED}|${LETTER_WORD}))[\\s/&,]*)+|${PLAIN}(?:\\s*[/&,]\\s*${PLAIN}){0,3}(?=[\\s:：=–—-]*(?:[${HAN}(（]|$))|${WRITTEN_OUT})`
 /** Also before a meaning like “（使）平静” and “……的”. */
 const ONLY_LABEL = new RegExp(`^[\\s(（[【]*(?:${LABEL}\\s*)+[)）\\]】:：]*\\s*[(（“…]*$`)
 export const isLabel = (text: string) => text.length < 80 && ONLY_LABEL.test(text)

@@ -341,13 +341,16 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['Adhere', '动词 (v.) 坚持'],
     ],
     [
-      '1. **Abandon** (verb) – 放弃\n2. **Light** (noun/verb): 光\ncool (adj./v.) 凉的\nability noun 能力\nproper noun 专有名词\nverb 动词',
+      '1. **Abandon** (verb) – 放弃\n2. **Light** (noun/verb): 光\ncool (adj./v.) 凉的\nability noun 能力\nproper noun 专有名词\nverb 动词\n**calm** /kɑːm/ *adj.* 平静的\n**vow** *(verb)* – 发誓\naim v - 瞄准',
       ['Abandon', 'v. 放弃'],
       ['Light', 'n./v. 光'],
       ['cool', 'adj./v. 凉的'],
       ['ability', 'n. 能力'],
       ['proper noun', '专有名词'],
       ['verb', '动词'],
+      ['calm', 'adj. 平静的'],
+      ['vow', 'v. 发誓'],
+      ['aim', 'v 瞄准'],
     ],
     // The Chinese first, in every form
     [

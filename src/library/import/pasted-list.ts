@@ -31,8 +31,8 @@ function unwrapped(meaning: string): string {
   return bracketed && isLabelInside(label) ? `${label.trim()} ${meaning.slice(bracketed.length)}` : meaning
 }
 
-/** In a table of commas, the part of speech and the column behind it. */
-const LABEL_COLUMN = new RegExp(`^([A-Za-z]+\\.)[,;](?=[${HAN}])`)
+/** A part of speech and what parts it from its meaning: “v.,放弃”, “verb – 放弃”. */
+const LABEL_COLUMN = new RegExp(`^([A-Za-z]+\\.?)\\s?[,;:：=–—-]+\\s?(?=[${HAN}])`)
 
 /** The English and the Chinese half of an entry, as they were written; null when it has only one. */
 export function halvesOf(entry: string): { english: string; meaning: string } | null {
