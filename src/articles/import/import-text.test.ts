@@ -592,7 +592,7 @@ test('a title or a closing remark on one side only moves no translation', () => 
   for (const [name, nameZh] of [
     ['## 原文', '## 译文'],
     ['### **英文原文**', '### **中文翻译**'],
-    ['**English**', '**中文：**'],
+    ['**English**', '*中文：*'],
   ])
     expect(parseImport(lines(name, ...english, '', nameZh, ...chinese))).toMatchObject({ chapters: [], paragraphPairs: pairs })
 })
