@@ -595,6 +595,10 @@ test('a title or a closing remark on one side only moves no translation', () => 
     ['**English**', '*中文：*'],
   ])
     expect(parseImport(lines(name, ...english, '', nameZh, ...chinese))).toMatchObject({ chapters: [], paragraphPairs: pairs })
+  expect(parseImport(lines('## A Yawn', ...english, '## 📖 中文翻译', ...chinese, '## 词汇', 'yawn 打哈欠')).chapters).toMatchObject([
+    { title: 'A Yawn', paragraphPairs: pairs },
+    { title: '词汇', content: 'yawn 打哈欠' },
+  ])
 })
 
 test('lines go together by what they say, also where all are as long as each other', () => {

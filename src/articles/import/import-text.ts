@@ -195,12 +195,31 @@ function languagesOf(text: string): Separated {
       else waiting.set(name, [open])
     } else open.body.push(line)
   }
-  const parts = sections.map(({ headings, body }) => {
+  const chapters: Chapter[] = []
+  for (const section of sections) {
+    const chapter = { ...section, ...separated(section.body) }
+    const whole = withTranslation(chapters.at(-1), chapter)
+    if (whole) chapters.pop()
+    chapters.push(whole ?? chapter)
+  }
+  const parts = chapters.map(({ headings, ...texts }) => {
     const { title } = inLanguage(headings, 'en') ?? headings[0] ?? { title: '' }
-    return { title, titleZh: inLanguage(headings, 'zh')?.title ?? title, ...separated(body) }
+    return { ...texts, title, titleZh: inLanguage(headings, 'zh')?.title ?? title }
   })
   const pairs = parts.flatMap(part => part.pairs)
   return pairs.length > 0 ? { ...joined(parts), pairs } : { content: text, translation: '', pairs }
+}
+
+interface Chapter extends Section, Separated {}
+
+/** AI chats give the translation a heading of its own: “## The Lost Key … ## 丢失的钥匙 …”. Null when the second says something else. */
+function withTranslation(chapter: Chapter | undefined, next: Chapter): Chapter | null {
+  if (!chapter || chapter.pairs.length + next.pairs.length > 0 || next.headings[0].number !== null) return null
+  if (detectLanguage(chapter.content) === detectLanguage(next.content)) return null
+  const headings = chapter.headings.length > 0 ? [...chapter.headings, ...next.headings] : []
+  const body = [...chapter.body, ...next.body]
+  const texts = separated(body)
+  return texts.pairs.length > 0 ? { headings, body, ...texts } : null
 }
 
 const NAME =
