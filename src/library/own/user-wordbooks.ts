@@ -35,7 +35,7 @@ onLearningReset(() => {
 const redraw = () => row(state.route).room === 'library' && render()
 
 /** The own books and those of a teacher's classes. Half of them would look as if the others were gone. */
-async function readOwn(): Promise<UserWordbook[]> {
+export async function readOwn(): Promise<UserWordbook[]> {
   const books = (await Promise.all([getUserWordbooks('mine'), getUserWordbooks('teacher')])).flat()
   return [...new Map(books.map(book => [book.id, book])).values()]
 }

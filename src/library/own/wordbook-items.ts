@@ -20,7 +20,7 @@ import { rememberStudyItem } from '../../learning/item-cache.ts'
 import { getRichRevision } from '../../private_library/rich-documents.ts'
 import { readCompleteEntries } from '../import/complete-document.ts'
 import { normalizeWordbookItems } from './revision-items.ts'
-import { userWordbookRevisionId } from './user-wordbooks.ts'
+import { readOwn, userWordbookRevisionId } from './user-wordbooks.ts'
 
 // A revision and its copy on the device
 
@@ -55,17 +55,21 @@ export const loadRevision = (wordbookId: string, revisionId: string, expected?: 
 export const readRevisionCopy = async (revisionId: string): Promise<RevisionContent | null> =>
   (await peek<RevisionContent>(revisionKey(revisionId)))?.data ?? null
 
-/** In which revision each of a teacher's books was given last, as the device knows it. Nobody waits: the next call has the backend's answer. */
-export async function givenRevisions(): Promise<Readonly<Record<string, string | undefined>>> {
+/**
+ * The revision that holds for each word book now, as the device knows it: the newest of an own one, and of a teacher's the one that was given
+ * last. Nobody waits: the next call has the backend's answer.
+ */
+export async function presentRevisions(): Promise<Readonly<Record<string, string | undefined>>> {
   async function read() {
-    const given = (await getUserWordbooks('assigned')).filter(({ assignment }) => wordbookAssignmentState(assignment).canStudy)
-    return Object.fromEntries(given.reverse().map(({ id, assignment }) => [id, assignment!.revision_id]))
+    const [own, assigned] = await Promise.all([readOwn(), getUserWordbooks('assigned')])
+    const given = assigned.filter(({ assignment }) => wordbookAssignmentState(assignment).canStudy)
+    return Object.fromEntries([...own, ...given.reverse()].map(book => [book.id, userWordbookRevisionId(book)]))
   }
-  const key = ownedKey(signedInId(), 'given-revisions')
+  const key = ownedKey(signedInId(), 'present-revisions')
   const known = await peek<Record<string, string>>(key)
   load(key, read, { ttl: 60_000 })
     .then(({ refresh }) => refresh)
-    .catch(error => console.warn('What teachers have given could not be read', error))
+    .catch(error => console.warn('The present versions of word books could not be read', error))
   return known?.data ?? {}
 }
 

@@ -12,7 +12,7 @@ import { dropStudySession } from '../../learning/drop-session.ts'
 import { cacheStudyItems, rememberStudyItem } from '../../learning/item-cache.ts'
 import { setProgress } from '../../learning/progress.ts'
 import { wordStudyItemFromRow } from '../../learning/study-items.ts'
-import { givenRevisions } from '../../library/own/wordbook-items.ts'
+import { presentRevisions } from '../../library/own/wordbook-items.ts'
 import { beginStudySession } from '../begin.ts'
 import { currentStudyItem } from '../session.ts'
 import { openLearner, tap } from '../study.fixture.ts'
@@ -95,12 +95,12 @@ it('reviews a word as the own word book has it in which it was learnt', async ()
     } as never
   })
   // The teacher has corrected it in the next revision, which this device has yet to hear of.
-  const assignment = { revision_id: 'r2', status: 'active', start_date: '2020-01-01' }
-  vi.mocked(getUserWordbooks).mockResolvedValue([{ id: 'wb', assignment }] as never)
+  const assignment = { status: 'active', start_date: '2020-01-01' }
+  vi.mocked(getUserWordbooks).mockResolvedValue([{ id: 'wb', revision: { id: 'r2' }, assignment }] as never)
   await beginStudySession('review')
   expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ contentId: 'word-3', meaning: '我的释义', ...source })
   // Nobody waits for that one on a slow line: it reaches the review that has begun.
-  await vi.waitFor(async () => expect(await givenRevisions()).toEqual({ wb: 'r2' }))
+  await vi.waitFor(async () => expect(await presentRevisions()).toEqual({ wb: 'r2' }))
   dropStudySession()
   const answer = vi.mocked(getUserWordbookItems).getMockImplementation()!
   let arrive = () => {}
@@ -123,40 +123,47 @@ it('reviews a word as the own word book has it in which it was learnt', async ()
   await reviewed()
 })
 
-it('asks each entry of an own word book as the version has it in which it was studied last, whichever version is read last', async () => {
+it('asks all entries of an own word book as its present version has them, whenever each was learnt', async () => {
   const versions = { 'word-4': 'second', 'word-3': 'first', 'word-5': 'second' }
   for (const [i, [id, revisionId]] of Object.entries(versions).entries()) {
     const learnt = completeInitialLearning({ contentId: id }, Date.now() - (9 - i) * DAY_MS)
     setProgress(`id:${id}`, { ...learnt, userEntryId: `entry-${id}`, userWordbookId: 'own', revisionId })
   }
-  vi.mocked(getUserWordbooks).mockResolvedValue([])
+  // No official word stands for this one: another device's progress doesn't tell of which book it is.
+  const entry = { contentType: 'unmatched' as const, contentId: 'entry-own' }
+  setProgress('unmatched:entry-own', completeInitialLearning(entry, Date.now() - 5 * DAY_MS))
+  const known = { display_text: 'citywalk', meaning_zh: '释义 second', user_wordbook_id: 'own', revision_id: 'second' }
+  vi.mocked(getUnmatchedLearningItemsByIds).mockResolvedValue([{ ...known, user_entry_id: 'entry-own' } as unknown as UnmatchedItemRow])
+  vi.mocked(getUserWordbooks).mockImplementation(
+    async scope => (scope === 'mine' ? [{ id: 'own', current_revision_id: 'third' }] : []) as never,
+  )
   vi.mocked(getUserWordbookItems).mockImplementation(async (_, { revisionId } = {}) => {
-    const items = Object.keys(versions).map((id, source_order) => ({
-      ...{ revision_id: revisionId, revision_item_id: `${revisionId}-${id}`, user_entry_id: `entry-${id}`, display_text: id, source_order },
-      ...{ matched_word_id: id, match_status: 'exact', meaning_zh: `释义 ${revisionId}`, correction_count: 0, source_metadata: {} },
+    const items = [...Object.keys(versions), ''].map((id, source_order) => ({
+      ...{ revision_id: revisionId, revision_item_id: `${revisionId}-${id}`, user_entry_id: `entry-${id || 'own'}`, source_order },
+      ...{ display_text: id || 'citywalk', matched_word_id: id || null, match_status: id ? 'exact' : 'unmatched' },
+      ...{ meaning_zh: `释义 ${revisionId}`, correction_count: 0, source_metadata: {} },
     }))
-    return { wordbook: { id: 'own', owner_id: 'me', audience: 'personal', title: '生词', current_revision_id: 'second' }, items } as never
+    return { wordbook: { id: 'own', owner_id: 'me', audience: 'personal', title: '生词' }, items } as never
   })
-  const due = await warmDueStudyItems()
-  expect(Object.fromEntries(due.map(({ contentId, meaning }) => [contentId, meaning]))).toEqual({
-    ...{ 'word-3': '释义 first', 'word-4': '释义 second', 'word-5': '释义 second' },
-  })
-  // Later only the present version is read anew.
+  const meanings = async () => new Set((await warmDueStudyItems()).map(({ contentId, meaning }) => `${contentId} ${meaning}`))
+  const ids = [...Object.keys(versions), 'entry-own']
+  await vi.waitFor(async () => expect(await meanings()).toEqual(new Set(ids.map(id => `${id} 释义 third`))))
+  // Later nothing else is read anew: a list that grows daily has hundreds of versions.
   vi.mocked(getUserWordbookItems).mockClear()
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 2 * 3_600_000)
   await warmDueStudyItems()
   await vi.waitFor(() => expect(getUserWordbookItems).toHaveBeenCalled())
   await new Promise(resolve => setTimeout(resolve, 50))
-  expect(vi.mocked(getUserWordbookItems).mock.calls.map(([, options]) => options?.revisionId)).toEqual(['second'])
+  expect(vi.mocked(getUserWordbookItems).mock.calls.map(([, options]) => options?.revisionId)).toEqual(['third'])
 })
 
 it('asks a word that the newest version of a word book no longer has as the one has it in which it was studied', async () => {
   const place = { userEntryId: 'e1', userWordbookId: 'shorter', revisionId: 'long' }
   setProgress('id:word-3', { ...completeInitialLearning({ contentId: 'word-3' }, Date.now() - 7 * DAY_MS), ...place })
-  await forget(ownedKey(signedInId(), 'given-revisions'))
-  const assignment = { revision_id: 'short', status: 'active', start_date: '2020-01-01' }
-  vi.mocked(getUserWordbooks).mockResolvedValue([{ id: 'shorter', assignment }] as never)
-  await vi.waitFor(async () => expect(await givenRevisions()).toEqual({ shorter: 'short' }))
+  await forget(ownedKey(signedInId(), 'present-revisions'))
+  const assignment = { status: 'active', start_date: '2020-01-01' }
+  vi.mocked(getUserWordbooks).mockResolvedValue([{ id: 'shorter', revision: { id: 'short' }, assignment }] as never)
+  await vi.waitFor(async () => expect(await presentRevisions()).toEqual({ shorter: 'short' }))
   vi.mocked(getUserWordbookItems).mockImplementation(async (_, { revisionId } = {}) => {
     const id = revisionId === 'long' ? 'word-3' : 'word-4'
     const match = { matched_word_id: id, match_status: 'exact', source_order: 1, correction_count: 0, source_metadata: {} }

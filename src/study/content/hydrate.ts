@@ -17,8 +17,8 @@ import { isPrivateStudyContent, type ProgressEntryRecord, privateStudyItemMatche
 import { entryStudyItemFromRow, phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
 import {
-  givenRevisions,
   loadRevision,
+  presentRevisions,
   type RevisionContent,
   readRevisionCopy,
   userWordbookItems,
@@ -26,7 +26,7 @@ import {
 import { warmCandidates } from './candidates.ts'
 
 type Entries = readonly ProgressEntryRecord[]
-type Given = Awaited<ReturnType<typeof givenRevisions>>
+type Revisions = Awaited<ReturnType<typeof presentRevisions>>
 
 /** After a failure, when to try an item or a word book's revision again. */
 const retryAt = new Map<string, number>()
@@ -53,16 +53,16 @@ export async function hydrateProgressStudyItems(entries: Entries): Promise<void>
   await hydrateCachedStudyCandidates([...new Set(entries.map(({ identity }) => identity.contentType))])
   if (!current() || !signedIn) return
   const isOwn = entries.some(({ progress }) => privateWordbookSourceFromProgress(progress))
-  // What a teacher's newest version no longer has, the one tells in which it was studied.
-  const given = isOwn ? await givenRevisions() : {}
-  for (const revisions of isOwn ? [given, {}] : []) {
+  // What a book's present revision no longer has, the one tells in which it was studied.
+  const present = isOwn ? await presentRevisions() : {}
+  for (const revisions of isOwn ? [present, {}] : []) {
     const items = await fetchWordbookItems(entries, revisions)
     if (!current()) return
     await cacheStudyItems(items)
   }
   if (!current()) return
   void refreshCachedProgressContent(entries)
-  void refreshWordbookContent(entries, given)
+  void refreshWordbookContent(entries, present)
   const missing = entries.filter(entry => !hasContent(entry))
   const [official, own] = await Promise.all([fetchOfficialItems(missing), fetchOwnItems(missing)])
   if (current()) await cacheStudyItems([...official, ...own])
@@ -71,33 +71,32 @@ export async function hydrateProgressStudyItems(entries: Entries): Promise<void>
 /** What is wanted of each revision: its word book, and the keys of the items. Others of the book may be known as a later revision has them. */
 type Wanted = Map<string, { book: string; keys: Set<string> }>
 
-function want(wanted: Wanted, revision: string, book: string, { identity, progress }: ProgressEntryRecord) {
+function want(wanted: Wanted, revision: string, book: string, key: string) {
   const { keys } = wanted.get(revision) ?? { keys: new Set() }
-  wanted.set(revision, { book, keys: keys.add(privateStudyItemCacheKey(progress, identity)) })
+  wanted.set(revision, { book, keys: keys.add(key) })
 }
 
 const itemsOf = (content: RevisionContent, keys: ReadonlySet<string>) =>
   userWordbookItems(content).filter(item => keys.has(privateStudyItemCacheKey(item, item)))
 
 /**
- * Items that were studied in people's own word books, as these have them: with a meaning of their own, maybe with a full entry. What a teacher
- * has corrected in a later revision holds for what was learnt before, too: `given` names the newest of each book.
+ * Items that were studied in people's own word books, as these have them: with a meaning of their own, maybe with a full entry. What was
+ * corrected in a later revision holds for what was learnt before, too: `present` names the one of each book.
  */
-async function fetchWordbookItems(entries: Entries, given: Given): Promise<StudyItem[]> {
+async function fetchWordbookItems(entries: Entries, present: Revisions): Promise<StudyItem[]> {
   const wanted: Wanted = new Map()
   /** Revisions of which something isn't known at all. Nobody waits for the others: an earlier revision's content will do until they are there. */
   const needed = new Set<string>()
-  for (const entry of entries) {
-    const { identity, progress } = entry
+  for (const { identity, progress } of entries) {
     const source = privateWordbookSourceFromProgress(progress)
     if (!source) continue
-    const newest = given[source.wordbookId]
+    const newest = present[source.wordbookId]
     const item = currentStudyContentByIdentity(identity, progress)
     const isKnown = item !== null && privateStudyItemMatchesProgress(item, progress)
     if (isKnown && (!newest || item.revisionId === newest)) continue
     const revision = newest ?? source.revisionId
     if ((retryAt.get(revision) ?? 0) > Date.now()) continue
-    want(wanted, revision, source.wordbookId, entry)
+    want(wanted, revision, source.wordbookId, privateStudyItemCacheKey(progress, identity))
     if (!isKnown) needed.add(revision)
   }
   const found = [...wanted].map(async ([revision, { book, keys }]) => {
@@ -174,27 +173,20 @@ async function refreshCachedProgressContent(entries: Entries) {
 /** So long what is known of a word book passes for its present content. */
 const WORDBOOK_TTL = 3_600_000
 
-/** The same for what the maker of a word book has corrected in it, or in the revision that was given last. */
-async function refreshWordbookContent(entries: Entries, given: Given) {
+/** The same for what the maker of a word book has corrected in its present revision, or said there for the first time. */
+async function refreshWordbookContent(entries: Entries, present: Revisions) {
   const { current } = pinOwner()
   const wanted: Wanted = new Map()
-  const unseen = new Set<string>()
-  for (const entry of entries) {
-    const source = privateWordbookSourceFromProgress(currentStudyContentByIdentity(entry.identity, entry.progress))
-    if (!source) continue
-    const revision = given[source.wordbookId] ?? source.revisionId
-    want(wanted, revision, source.wordbookId, entry)
-    if (revision !== source.revisionId) unseen.add(revision)
+  for (const { identity, progress } of entries) {
+    const item = currentStudyContentByIdentity(identity, progress)
+    const source = privateWordbookSourceFromProgress(item)
+    const revision = source && present[source.wordbookId]
+    if (revision) want(wanted, revision, source.wordbookId, privateStudyItemCacheKey(item, identity))
   }
   for (const [revision, { book, keys }] of wanted) {
     try {
-      const copy = await readRevisionCopy(revision)
-      // Without a copy it has been deleted, or another revision has taken its place.
-      if (!copy && !unseen.has(revision)) continue
-      // Nobody corrects what their own book said earlier, and one that grows word by word has hundreds of revisions.
-      if (copy && given[book] !== revision && copy.wordbook.current_revision_id !== revision) continue
-      const { record, refresh } = await loadRevision(book, revision, undefined, WORDBOOK_TTL)
-      const newer = copy ? await refresh : record
+      const { record, source, refresh } = await loadRevision(book, revision, undefined, WORDBOOK_TTL)
+      const newer = source === 'network' ? record : await refresh
       if (!current()) return
       if (newer) await cacheStudyItems(itemsOf(newer.data, keys))
     } catch (error) {
