@@ -135,6 +135,7 @@ export async function previewUserWordbookImport(form: HTMLFormElement) {
     async work() {
       showStatus(form, '')
       await yieldStudyFeedbackFrame()
+      if (mode === 'simple' && /^\s*(?:```\w*\s*)?\{\s*"/.test(source)) throw new AppError('这是完整词条 JSON，请粘贴到“完整词条”里')
       const read = mode === 'complete' ? parseCompleteVocabularyJson : parsePastedVocabularyPairs
       const { items, errors } = read(source, mode === 'complete' ? {} : { maxItems: MOST_ENTRIES })
       const isWhole = mode === 'complete' || errors.some(({ lineNumber }) => lineNumber === 0)
