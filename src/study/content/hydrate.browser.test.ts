@@ -12,7 +12,7 @@ import { dropStudySession } from '../../learning/drop-session.ts'
 import { cacheStudyItems, rememberStudyItem } from '../../learning/item-cache.ts'
 import { setProgress } from '../../learning/progress.ts'
 import { wordStudyItemFromRow } from '../../learning/study-items.ts'
-import { presentRevisions } from '../../library/own/wordbook-items.ts'
+import { presentRevisions, readRevisionCopy } from '../../library/own/wordbook-items.ts'
 import { beginStudySession } from '../begin.ts'
 import { currentStudyItem } from '../session.ts'
 import { openLearner, tap } from '../study.fixture.ts'
@@ -124,6 +124,7 @@ it('reviews a word as the own word book has it in which it was learnt', async ()
 })
 
 it('asks all entries of an own word book as its present version has them, whenever each was learnt', async () => {
+  let present = 'third'
   const versions = { 'word-4': 'second', 'word-3': 'first', 'word-5': 'second' }
   for (const [i, [id, revisionId]] of Object.entries(versions).entries()) {
     const learnt = completeInitialLearning({ contentId: id }, Date.now() - (9 - i) * DAY_MS)
@@ -135,7 +136,7 @@ it('asks all entries of an own word book as its present version has them, whenev
   const known = { display_text: 'citywalk', meaning_zh: '释义 second', user_wordbook_id: 'own', revision_id: 'second' }
   vi.mocked(getUnmatchedLearningItemsByIds).mockResolvedValue([{ ...known, user_entry_id: 'entry-own' } as unknown as UnmatchedItemRow])
   vi.mocked(getUserWordbooks).mockImplementation(
-    async scope => (scope === 'mine' ? [{ id: 'own', current_revision_id: 'third' }] : []) as never,
+    async scope => (scope === 'mine' ? [{ id: 'own', current_revision_id: present }] : []) as never,
   )
   vi.mocked(getUserWordbookItems).mockImplementation(async (_, { revisionId } = {}) => {
     const items = [...Object.keys(versions), ''].map((id, source_order) => ({
@@ -148,13 +149,15 @@ it('asks all entries of an own word book as its present version has them, whenev
   const meanings = async () => new Set((await warmDueStudyItems()).map(({ contentId, meaning }) => `${contentId} ${meaning}`))
   const ids = [...Object.keys(versions), 'entry-own']
   await vi.waitFor(async () => expect(await meanings()).toEqual(new Set(ids.map(id => `${id} 释义 third`))))
-  // Later nothing else is read anew: a list that grows daily has hundreds of versions.
+  // A list that grows daily has hundreds of versions: only the present one is read, and kept.
   vi.mocked(getUserWordbookItems).mockClear()
+  present = 'fourth'
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 2 * 3_600_000)
-  await warmDueStudyItems()
-  await vi.waitFor(() => expect(getUserWordbookItems).toHaveBeenCalled())
-  await new Promise(resolve => setTimeout(resolve, 50))
-  expect(vi.mocked(getUserWordbookItems).mock.calls.map(([, options]) => options?.revisionId)).toEqual(['third'])
+  await vi.waitFor(async () => expect(await meanings()).toEqual(new Set(ids.map(id => `${id} 释义 fourth`))))
+  expect(new Set(vi.mocked(getUserWordbookItems).mock.calls.map(([, options]) => options?.revisionId))).toEqual(
+    new Set(['third', 'fourth']),
+  )
+  await vi.waitFor(async () => expect(await readRevisionCopy('third')).toBeNull())
 })
 
 it('asks a word that the newest version of a word book no longer has as the one has it in which it was studied', async () => {

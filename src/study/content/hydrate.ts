@@ -17,6 +17,7 @@ import { isPrivateStudyContent, type ProgressEntryRecord, privateStudyItemMatche
 import { entryStudyItemFromRow, phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
 import {
+  forgetRevision,
   loadRevision,
   presentRevisions,
   type RevisionContent,
@@ -177,11 +178,15 @@ const WORDBOOK_TTL = 3_600_000
 async function refreshWordbookContent(entries: Entries, present: Revisions) {
   const { current } = pinOwner()
   const wanted: Wanted = new Map()
+  /** Revisions whose place others have taken, with their word books. */
+  const former = new Map<string, string>()
   for (const { identity, progress } of entries) {
     const item = currentStudyContentByIdentity(identity, progress)
     const source = privateWordbookSourceFromProgress(item)
     const revision = source && present[source.wordbookId]
-    if (revision) want(wanted, revision, source.wordbookId, privateStudyItemCacheKey(item, identity))
+    if (!revision) continue
+    want(wanted, revision, source.wordbookId, privateStudyItemCacheKey(item, identity))
+    if (source.revisionId !== revision) former.set(source.revisionId, source.wordbookId)
   }
   for (const [revision, { book, keys }] of wanted) {
     try {
@@ -189,6 +194,9 @@ async function refreshWordbookContent(entries: Entries, present: Revisions) {
       const newer = source === 'network' ? record : await refresh
       if (!current()) return
       if (newer) await cacheStudyItems(itemsOf(newer.data, keys))
+      // A list that grows daily would leave a whole copy of itself here each day.
+      const copies = [...former].filter(([id, of]) => of === book && id !== state.library.activeUserRevisionId)
+      for (const [id] of copies) void forgetRevision(id)
     } catch (error) {
       console.warn('A word book could not be read anew', error)
     }
