@@ -230,10 +230,10 @@ const LABEL = new RegExp(`^(?:【(?:${NAME})】[:：]?|(?:${NAME})(?:[:：]|$))\
 const MARKED_LABEL = new RegExp(`^#{1,6}\\s+((?:${NAME})[:：]?)$`, 'i')
 
 const CHINESE = '(?:(?<=[\\s|｜/／])["\'])?[“‘「『（(《【]*(?:\\d+(?:[.,]\\d+)*(?:[.、]\\s?)?|[A-Z]：)?[\\u3400-\\u9fff]'
-/** Where a line goes over to the other language: “She came. 她来了。”, two columns, “她来了。She came.” But “mend v. 修补” is no sentence. */
+/** Where a line goes over to the other language: “She came. 她来了。”, two columns, “她来了。She came.” But “mend v. 修补” and “A. 修补” are no sentences. */
 const CHANGE = new RegExp(
   [
-    `(?<=[A-Za-z][^\\u3400-\\u9fff]{0,9}[.!?]["'”’)]?)(?<![.!?]["'”’)]?\\s{1,3}\\d{1,3}\\.)(?<!\\b(?:n|v|vi|vt|a|ad|adj|adv|prep|pron|conj|int|num|phr|sb|sth)\\.)\\s*(?:[|｜/／—–-]+\\s*)?(?=${CHINESE})`,
+    `(?<=[A-Za-z][^\\u3400-\\u9fff]{0,9}[.!?]["'”’)]?)(?<![.!?]["'”’)]?\\s{1,3}\\d{1,3}\\.)(?<!\\b(?:n|v|vi|vt|a|ad|adj|adv|prep|pron|conj|int|num|phr|sb|sth|[A-G])\\.)\\s*(?:[|｜/／—–-]+\\s*)?(?=${CHINESE})`,
     `(?<=[A-Za-z][^\\u3400-\\u9fff]{0,9})(?:\\t|\\s{2,})(?=${CHINESE})`,
     `(?<=[。！？][”’」』）)]{0,3})\\s*(?=["“'‘]?[A-Z][^\\u3001-\\u9fff\\uff01-\\uff5e]*[.!?])`,
   ].join('|'),
