@@ -23,10 +23,10 @@ const inAnyCase = (names: string) =>
   [names, names.replace(/(?<=^|\|)[a-z]/g, letter => letter.toUpperCase()), names.toUpperCase()].join('|')
 const DOTTED = `(?:v\\.t|v\\.i|link(?:ing)?\\s?v|modal v|${inAnyCase(`${PART_OF_SPEECH}|interj|excl|quant|phr|pl|ad`)}|a)\\s?\\.`
 /** Some lists leave the dot away; no headword ends in one of these. */
-const PLAIN = '(?:link(?:ing)? ?v|aux v|n|vt|vi|v|adj|adv|prep|conj|pron|num|aux|interj|quant|abbr)'
+const PLAIN = '(?:link(?:ing)? ?v|aux v|n|vt|vi|v|adj|adv|prep|conj|pron|num|aux|interj|int|det|quant|abbr)'
 const NAME = '(?:noun|verb|adjective|adverb|preposition|conjunction|pronoun)'
 /** “ability noun 能力”, but not “proper noun 专有名词” */
-const WRITTEN_OUT = `${NAME}(?=[\\s:：=)）–—-]*[${HAN}])(?![^A-Za-z]{0,12}词)`
+const WRITTEN_OUT = `${NAME}(?=[\\s:：=)）–—-]*[(（]?[${HAN}])(?![^A-Za-z]{0,12}词)`
 /** One or several, as in “vt. & n.” and “adj/adv”; without dots only where Chinese follows. */
 const LABEL = `(?:(?:${DOTTED}(?:(?![A-Za-z])|(?=${DOTTED}|${LETTER_WORD}))[\\s/&,]*)+|${PLAIN}(?:\\s*[/&,]\\s*${PLAIN}){0,3}(?=[\\s:：=–—-]*(?:[${HAN}(（]|$))|${WRITTEN_OUT})`
 /** Also before a meaning like “（使）平静” and “……的”. */
@@ -52,7 +52,7 @@ const SOUND = `(?:${[
   `\\[(?!${DOTTED}|${PLAIN}\\])[a-z:']*\\]`,
   // “[E5bAndEn]”, for a font that nobody has any more
   `\\[(?!N?AmE|BrE)[A-Za-z:;^{}().,]{0,30}(?:5[A-Za-z]|[a-z][A-Z])[\\w:;^{}().,]{0,30}\\]`,
-  `(?<=^|\\s)/[a-z:']+/`,
+  `(?<=^|[\\s,])/[a-z:']+/`,
   `\\[(?:[英美]\\s*[^\\][${HAN}]+)+\\]`,
   // In a column of its own
   `(?<=[\\s,])[a-z(']*[${PHONETIC}][a-z()ɡɛ'.:${PHONETIC}]*(?=[\\s,]|$)`,

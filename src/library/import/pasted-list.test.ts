@@ -52,6 +52,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['dog', '狗'],
     ],
     ["candid,'kændɪd,坦白的", ['candid', '坦白的']],
+    ['let,/let/,v.,让\nsoften,/ˈsɒfn/,v.,（使）变软\nyes int 是的', ['let', 'v. 让'], ['soften', 'v. （使）变软'], ['yes', 'int 是的']],
     ['abandon 英[əˈbændən]美[əˈbændən]\nv. 放弃；\nn. 放任', ['abandon', 'v. 放弃；n. 放任']],
     // Signs and tabs
     ['take off：起飞', ['take off', '起飞']],

@@ -32,7 +32,7 @@ function unwrapped(meaning: string): string {
 }
 
 /** A part of speech and what parts it from its meaning: “v.,放弃”, “verb – 放弃”. */
-const LABEL_COLUMN = new RegExp(`^([A-Za-z]+\\.?)\\s?[,;:：=–—-]+\\s?(?=[${HAN}])`)
+const LABEL_COLUMN = new RegExp(`^([A-Za-z]+\\.?)\\s?[,;:：=–—-]+\\s?(?=[(（]?[${HAN}])`)
 
 /** The English and the Chinese half of an entry, as they were written; null when it has only one. */
 export function halvesOf(entry: string): { english: string; meaning: string } | null {
