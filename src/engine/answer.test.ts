@@ -184,7 +184,8 @@ describe('what an answer reports', () => {
     expect(event).toMatchObject({ user_entry_id: 'x', revision_id: 'r', selected_word_id: 'y', selected_user_entry_id: null })
     expect(dailyDelta).toMatchObject({ contentType: 'unmatched', newItems: 1 })
     expect(progress).toMatchObject({ contentType: 'unmatched', contentId: 'x', userEntryId: 'x', revisionId: 'r' })
-    expect(() => answer('new', false, {}, { ...unmatched, firstClickedOptionType: 'phrase' })).toThrow('未匹配词选项类型无效')
+    const other = answer('new', false, {}, { ...unmatched, firstClickedOptionType: 'phrase' })
+    expect(other.event).toMatchObject({ selected_word_id: null, selected_user_entry_id: null })
   })
 })
 

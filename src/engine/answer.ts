@@ -260,7 +260,6 @@ function learningEvent(options: AnswerOptions, item: StudyQueueItem, id: string,
   const type = references.contentType
   const clicked = String(options.firstClickedOptionId ?? '')
   const clickedType = options.firstClickedOptionType ?? type
-  if (type === 'unmatched' && clicked && clickedType !== 'word' && clickedType !== 'unmatched') throw new Error('未匹配词选项类型无效')
   const time = new Date(now).toISOString()
   return {
     event_id: options.eventId || `event-${now}-${randomText()}`,

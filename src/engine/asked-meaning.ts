@@ -20,8 +20,9 @@ export function withoutWord(meaning: string, word: string): string {
     wanted.every((part, i) => {
       const { 0: text = '', index = 0 } = found[at + i] ?? []
       const between = i > 0 ? meaning.slice(found[at + i - 1].index + found[at + i - 1][0].length, index) : ''
-      // “went-gone” are two forms of “go”.
-      return text && !between.trim() && (isForm(text, part) || text.split('-').every(form => isForm(form, part)))
+      // “went-gone” are two forms of “go”, and “co-operate” is another spelling.
+      const written = [text, text.replaceAll('-', '')]
+      return text && !between.trim() && (written.some(form => isForm(form, part)) || text.split('-').every(form => isForm(form, part)))
     })
   let asked = ''
   let rest = 0

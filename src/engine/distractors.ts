@@ -1,6 +1,6 @@
 import { fieldOf, keyOf, studyItemCacheKey } from './items.ts'
 import { rawMeaningOf } from './meaning.ts'
-import { type Candidate, kindOf, type Pool, type QuestionItem } from './pool.ts'
+import { type Candidate, fitsBeside, kindOf, type Pool, type QuestionItem } from './pool.ts'
 import { DAY_MS, timestampOf } from './study-day.ts'
 import type { QuestionDirection } from './types.ts'
 
@@ -150,14 +150,13 @@ export function distractorsFor(
   const previous = withIds(options.previousDistractorIds)
   const excluded = withIds(options.excludedDistractorIds)
   const confused = new Set(options.confusionWords?.flatMap(word => pool.byText(keyOf(word))))
-  const similar = type === 'phrase' ? new Map<number, number>() : pool.similarTo(text, SIMILAR_SPELLING)
+  const similar = kind === 'phrase' ? new Map<number, number>() : pool.similarTo(text, SIMILAR_SPELLING)
   const personalNames = personal ? [...namesIn(confusionRelations), ...namesIn(personalConfusionStats)] : []
   const related = personalNames.flatMap(name => [...pool.byId(name), ...pool.byText(name)])
 
   const fits = (position: number) => {
     const { item, lower } = candidates[position]
-    if (item.contentType !== type && !(type === 'unmatched' && item.contentType === 'word')) return false
-    if (!item.contentId || excluded.has(position)) return false
+    if (!item.contentId || excluded.has(position) || !fitsBeside(type, item)) return false
     // The target itself, or another entry of the same word, which would be as right.
     if ((item.contentId === target.contentId && item.contentType === type) || lower === text.toLowerCase()) return false
     return (direction === 'zh_to_en' ? item.word : rawMeaningOf(item)) !== ''

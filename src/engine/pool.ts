@@ -1,6 +1,6 @@
 import { type MeaningItem, partOfSpeech } from './meaning.ts'
 import { spellingIndex } from './spelling.ts'
-import type { ContentType, ItemIdentity } from './types.ts'
+import type { ContentType } from './types.ts'
 
 /** An item that a question can be made of. */
 export interface QuestionItem extends MeaningItem {
@@ -35,8 +35,20 @@ export interface Pool {
   outwards(order: number): Generator<number[]>
 }
 
-/** What wrong options have in common with the right one: a phrase among words would tell the answer. */
-export const kindOf = (item: QuestionItem) => (item.word.includes(' ') ? 'phrase' : partOfSpeech(item))
+/** “give up (doing) sth.”, but not “colour (color)” and “plane / airplane” */
+const isPhrase = (text: string) => /[^/] (?!\/)/.test(text.replace(/ ?\([^()]*\) ?/g, ' ').trim())
+
+/** What wrong options have in common with the right one: a phrase among words would tell the answer, as would a word that is written twice. */
+export const kindOf = (item: QuestionItem) => (isPhrase(item.word) ? 'phrase' : item.word.includes(' ') ? 'twice' : partOfSpeech(item))
+
+/**
+ * Whether an item can stand beside one of this type, what is more like it first. A list of one's own is asked from itself, whatever is known of
+ * its entries: among phrases of elsewhere, the right one would be the only one that its learner has seen. But a word stands among words.
+ */
+export const fitsBeside = (type: ContentType, { contentType, word, userWordbookId }: QuestionItem) =>
+  type === 'word'
+    ? contentType === 'word' || (contentType === 'unmatched' && !isPhrase(word))
+    : type === 'unmatched' || contentType !== 'word' || Boolean(userWordbookId)
 
 /** Finds the positions of equal names. */
 function indexOf(names: readonly string[]): (name: string) => number[] {
@@ -111,7 +123,7 @@ const sameItems = (left: readonly object[], right: readonly object[]) =>
  * The pool of a question's options: of all sources, in order, the items that fit a target of this type, each identity once.
  * Remembered while the sources hold the same items, so that asking for it before every question costs next to nothing.
  */
-export function optionPool<Item extends ItemIdentity>(type: ContentType, sources: readonly (readonly Item[])[]): readonly Item[] {
+export function optionPool<Item extends QuestionItem>(type: ContentType, sources: readonly (readonly Item[])[]): readonly Item[] {
   const known = joined.get(type)
   if (known?.sources.length === sources.length && sources.every((source, index) => sameItems(known.sources[index], source))) {
     return known.items as readonly Item[]
@@ -119,7 +131,7 @@ export function optionPool<Item extends ItemIdentity>(type: ContentType, sources
   const found = new Map<string, Item>()
   for (const item of sources.flat()) {
     const { contentType: own, contentId: id } = item
-    if (own !== type && !(type === 'unmatched' && own === 'word')) continue
+    if (!fitsBeside(type, item)) continue
     const key = own === type ? id : `${own}:${id}`
     if (id && !found.has(key)) found.set(key, item)
   }

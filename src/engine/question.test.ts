@@ -59,18 +59,30 @@ describe('every question', () => {
     }
   })
 
-  it('asks for a phrase among phrases, though words stand beside it in an own list', () => {
-    const own = [
-      'prefer ... to 宁愿',
-      'debate 辩论',
-      'content 内容',
-      'movement 动作',
-      'sign up 报名',
-      'be used to 习惯',
-      'in front of 在前面',
-    ].map((line, sourceOrder) => ({ ...item(line, line.replace(/ \S+$/, ''), line.replace(/.* /, ''), 'unmatched'), sourceOrder }))
-    const { options } = generateQuestion(own[0], own, 'zh_to_en')
-    expect(options.map(({ label }) => label).sort()).toEqual(['be used to', 'in front of', 'prefer ... to', 'sign up'])
+  it('asks an own list from itself, phrases among phrases and words among words, whichever of them are official', () => {
+    const list = (type: ContentType, lines: string) =>
+      lines.split('；').map(line => {
+        const [, word = '', meaning = ''] = /(.*) (.*)/.exec(line) ?? []
+        return { ...item(line, word, meaning, type), userWordbookId: 'own' }
+      })
+    const phrases = [
+      ...list('unmatched', 'prefer ... to 宁愿；be good at (doing) 擅长；in front of 在前面'),
+      ...list('phrase', 'sign up 报名'),
+    ]
+    const words = [...list('unmatched', 'colour (color) 颜色；plane / airplane 飞机'), ...list('word', 'debate 辩论；movement 动作')]
+    const official = [item('o', 'due to', '由于', 'phrase'), item('w', 'harvest', '收获')]
+    const own = [...words, ...phrases].map((entry, sourceOrder) => ({ ...entry, sourceOrder: sourceOrder + 10 }))
+    const texts = (items: readonly QuestionItem[]) => items.map(({ word }) => word).sort()
+    for (const alike of [phrases, words]) {
+      for (const { contentId } of alike) {
+        const target = own.find(entry => entry.contentId === contentId)!
+        const { options } = generateQuestion(target, own, 'zh_to_en')
+        expect(texts(options.map(({ content }) => content))).toEqual(texts(alike))
+      }
+    }
+    // The only phrase of a list has its words beside it, but no others.
+    const [only] = list('phrase', 'give up 放弃')
+    expect(texts(optionPool('phrase', [[only, ...words], official]))).toEqual(texts([only, ...words, official[0]]))
   })
 
   it('is the same for the same seed, on every machine', () => {
@@ -205,6 +217,7 @@ it('never says its word in its own meaning', () => {
     ['lie', 'lay, lain 躺', '躺'],
     ['quit', 'vi. & vt. （quit, quit） 离开', 'vi./vt. 离开'],
     ['centimetre', '(美centimeter) n. 公分', 'n. 公分'],
+    ['cooperate', '= co-operate vi. 合作', 'vi. 合作'],
     ['art', 'n. 艺术 an article', 'n. 艺术 an article'],
     ['a', 'a. 一个', 'adj. 一个'],
   ]

@@ -4,7 +4,7 @@ import { type AppStudySession, type StudyMode, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { sameItem, studyItemCacheKey } from '../engine/items.ts'
 import { QUESTION_OPTIONS } from '../engine/options.ts'
-import { optionPool, poolOf } from '../engine/pool.ts'
+import { fitsBeside, optionPool, poolOf } from '../engine/pool.ts'
 import { askedQuestion, type GeneratedQuestion, generateQuestion, seededRandom } from '../engine/question.ts'
 import type { ContentType, StudyItem, StudyQuestion, StudyQueueItem, StudySession } from '../engine/types.ts'
 import { WORDS } from '../learning/current-book.ts'
@@ -43,8 +43,7 @@ export const distractorKey = (target: StudyItem, { direction }: Pick<StudyQueueI
 const ENOUGH = 24
 
 /** What the book in study has for questions about this type. */
-const bookOptions = (type: ContentType) =>
-  WORDS.filter(({ contentType }) => contentType === type || (type === 'unmatched' && contentType === 'word'))
+const bookOptions = (type: ContentType) => WORDS.filter(item => fitsBeside(type, item))
 
 /**
  * Where wrong options come from. New words have them from their book, and what the learner took for one of its words; only when that is
