@@ -15,6 +15,7 @@ describe('a meaning', () => {
   it.each([
     ['n. 书；本子，卷\nv. 预订', ['n. 书；本子；卷', 'v. 预订'], 'n'],
     ['n. 书；v. 预订；n. 卷、书', ['n. 书；卷', 'v. 预订'], 'n'],
+    ['n. 书 v. 预订 n./v. 罚款', ['n. 书', 'v. 预订', 'n./v. 罚款'], 'n'],
     ['vt./vi. 影响；作用于', ['vt./vi. 影响；作用于'], 'v'],
     ['vt. & vi. 影响', ['vt./vi. 影响'], 'v'],
     ['a./n. 抽象的；ad. 大约；上午 a.m.', ['adj./n. 抽象的', 'adv. 大约；上午 a.m.'], 'adj'],
@@ -57,6 +58,7 @@ describe('a meaning', () => {
     ['书；本子', '书；预订；登记', true, true],
     ['书；一；二', '书；三；四', false, true],
     ['开端；甲甲', '着手；乙乙', true, true],
+    ['使某人做某事', '让某人做某事', true, true],
     ['拿取', '放下', false, false],
     ['', '放下', false, false],
   ])('%s conflicts with %s', (left, right, loosely, strictly) => {

@@ -115,7 +115,8 @@ const normalized = (text: string) => text.replace(/[^，；：！？（）…\u2
 function entriesOf(raw: string): MeaningEntry[] {
   const entries: MeaningEntry[] = []
   const text = normalized(raw).replace(/\r/g, '\n').trim()
-  const lines = text.replace(GAP, gap => (/[;；\n]/.test(gap) ? '\n' : gap)).split(/\n+/)
+  // “vi. vt. 改变” has one meaning, “n. 书 v. 预订” has two.
+  const lines = text.replace(GAP, (gap, at: number) => (/[;；\n]/.test(gap) || /[^\s\w./&+]/.test(text[at - 1]) ? '\n' : gap)).split(/\n+/)
   for (const written of lines) {
     const line = written.trim().replace(/^[;；，,、/]+/, '')
     const prefix = PREFIX.exec(line)?.[0] ?? ''
@@ -229,8 +230,9 @@ export function meaningsConflict(left: MeaningItem, right: MeaningItem, strictSe
   const b = read(right).senses
   if (!a.length || !b.length) return false
   if (strictSemantic) return anyTooSimilar(a, b)
-  const keys = new Set(b.map(({ key }) => key))
-  const shared = a.filter(({ key }) => keys.has(key)).length
+  // “使某人做某事” and “让某人做某事” are one sense.
+  const known = new Set(b.map(({ concise }) => concise))
+  const shared = a.filter(({ concise }) => known.has(concise)).length
   if (shared && (shared / Math.min(a.length, b.length) >= 0.5 || shared / (a.length + b.length - shared) >= 0.4)) return true
   const share = (senses: readonly SenseKey[], concept: string) => senses.filter(sense => sense.concept === concept).length / senses.length
   return a.some(({ concept }) => share(a, concept) >= 0.5 && share(b, concept) >= 0.5)
