@@ -54,10 +54,11 @@ export function restoreSpelling(saved: Partial<SpellingProgress> | null, keys: r
   return more.length > 0 ? { ...run, order: [...order, ...more], queue: [...queue, ...more] } : run
 }
 
-/** A Chinese keyboard gives full-width letters, its own apostrophes and long dashes. */
+/** A Chinese keyboard gives full-width letters, its own apostrophes and long dashes, but no “é”. */
 const plain = (text: string) =>
   text
-    .normalize('NFKC')
+    .normalize('NFKD')
+    .replace(/\p{M}/gu, '')
     .replace(/[‘’]/g, "'")
     .replace(/[‐‑‒–—−]/g, '-')
     .trim()
@@ -77,18 +78,21 @@ const withoutGaps = (text: string) =>
     .replace(/\s*(?:…|\.{3})\s*/g, ' ')
     .replaceAll(' ,', ',')
     .trim()
-/** Nobody types the dot of “sth.”. */
-const typed = (text: string) => withoutGaps(plain(text)).replace(/(?<=[a-z])[.!?](?= |$)/g, '')
+/** Nobody types the dots of “sth.” and “P.E.” */
+const typed = (text: string) =>
+  withoutGaps(plain(text))
+    .replace(/(?<=[a-z])[.!?。]/g, '')
+    .replace(/,(?=\S)/g, ', ')
 
 const HALVES = /\s|^([a-z])[a-z]+\/\1[a-z]+$/i
 
 /**
  * A phrase as it stands, and as it is heard: “one's” sounds like “someone's”. What stands in brackets, as in “colo(u)r” or “(be) worth doing”,
- * may be left out, and of “be/get used to” or “even if / even though” one is enough. Alone, the half of “w/o” or “black/white” is not, but that
- * of “math/maths” is.
+ * may be left out, as may the comma of “No, thanks!” Of “be/get used to” or “even if / even though” one is enough. Alone, the half of “w/o” or
+ * “black/white” is not, but that of “math/maths” is.
  */
 const spellings = (word: string) =>
-  [word, spokenWord(word), word.replace(/\s+\/\s+/g, '/'), ...word.split(/\s+\/\s+/), otherSpelling(word)]
+  [word, word.replaceAll(',', ''), spokenWord(word), word.replace(/\s+\/\s+/g, '/'), ...word.split(/\s+\/\s+/), otherSpelling(word)]
     .map(withoutGaps)
     // Words in brackets often stand without spaces: “be good at(doing)sth.”
     .flatMap(text => [text, text.replace(/[(（][^()（）]{2,}[)）]/g, ' $& ')])
