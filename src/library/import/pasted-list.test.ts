@@ -234,6 +234,14 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['tendency', 'n. 趋势'],
       ['able', 'adj. 能够的'],
     ],
+    // Two columns, each with its pages
+    [
+      'adapt vi. 适应 (P3)     frequent adj. 频繁的 (P9)\nadopt vt. 采用 (P3)     evidence n. 证据 (P10)',
+      ['adapt', 'vi. 适应'],
+      ['frequent', 'adj. 频繁的'],
+      ['adopt', 'vt. 采用'],
+      ['evidence', 'n. 证据'],
+    ],
     // Page numbers and ruled lines
     [
       '101 abandon 放弃\n102 ability 能力\n- 13 -\n|---|---|\n103 able 能够的',
