@@ -717,7 +717,7 @@ test('a text in both languages is taken apart', () => {
   expect(parseImport(lines('1.', '她到了。', 'She arrived.', '她到了。')).paragraphPairs).toEqual([{ en: 'She arrived.', zh: '她到了。' }])
 
   // Nor is the letter of an option.
-  const asked = ['What does “ferry” mean?', 'A. 渡船', 'B. 火车']
+  const asked = ['“ferry”的意思是：', 'A. 渡船', 'B. 火车']
   expect(parseImport(lines('She arrived.', '她到了。', 'It was late.', '天晚了。', ...asked)).content).toContain(asked.join('\n\n'))
 
   // What stands before the first heading has to have a title, or nobody can store the article.
