@@ -44,7 +44,7 @@ export const withShortLabel = (meaning: string) =>
 
 // Sounds
 
-const IPA = `[^\\x00-\\x7f${HAN}]`
+const IPA = `[^\\x00-\\x7f${HAN}，、；]`
 const PHONETIC = 'ˈˌəɪʊɔæʌɑɒɜθðʃʒŋː'
 const SOUND = `(?:${[
   `\\[[^\\][\\x80-\\uffff]*${IPA}[^\\][${HAN}]*\\]`,

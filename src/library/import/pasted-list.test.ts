@@ -306,7 +306,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     // Irregular verbs, but no other three words
     ['go went gone 去\ncut cut cut 切\nsee saw seen 看见', ['go', 'went gone 去'], ['cut', 'cut cut 切'], ['see', 'saw seen 看见']],
     [
-      'box boxes 盒子\nfoot-feet 脚\ntomato → tomatoes 西红柿\nbest,best,adj. 最好的\nbed /bed/ 床\nsee (saw/seen) 看见\nwolf（wolves）n. 狼',
+      'box boxes 盒子\nfoot-feet 脚\ntomato → tomatoes 西红柿\nbest,best,adj. 最好的\nbed /bed/ 床\nsee (saw/seen) 看见\nwolf（wolves）n. 狼\nburn（burnt/burned，burnt/burned）v. 燃烧',
       ['box', 'boxes 盒子'],
       ['foot', 'feet 脚'],
       ['tomato', 'tomatoes 西红柿'],
@@ -314,6 +314,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['bed', '床'],
       ['see', '(saw/seen) 看见'],
       ['wolf', '（wolves）n. 狼'],
+      ['burn', '（burnt/burned，burnt/burned）v. 燃烧'],
     ],
     [
       'so-so 一般般\nsee-saw 跷跷板\nBye bye 再见\nmuch more 更多\nmany more 更多的\nso /soʊ/ 如此\nflu /fluː/ 流感\nleaf leaves树叶\nsheep sheep 绵羊\nput put 放\nof\nprep. ……的',
