@@ -112,11 +112,12 @@ export async function readArticle() {
   run = mine
   drawControls()
   const { content: text } = speech
-  const lang = languageOf(text) === 'zh' ? 'zh-CN' : state.settings.accent
   let said = 0
   try {
     for (const paragraph of paragraphs(text)) {
       for (const chunk of readingSpeechChunks(paragraph)) {
+        // An English voice is silent at the Chinese notes between English paragraphs, or spells them.
+        const lang = languageOf(chunk) === 'zh' ? 'zh-CN' : state.settings.accent
         await say(chunk, lang, mine, at => markSpoken(said + signs(chunk.slice(0, at))))
         said += signs(chunk)
       }

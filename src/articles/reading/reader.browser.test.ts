@@ -129,3 +129,14 @@ test('reading aloud marks the word, and goes on from it at another speed', async
   await pause(50)
   expect(said).toHaveLength(3)
 })
+
+test('each sentence is read aloud in its own language', async () => {
+  await save('ann', { id: 'notes', title: 'Notes', content: 'Look before you leap. 三思而后行。' })
+  await load(true)
+  openArticle('notes')
+  await vi.waitFor(() => expect(word('leap')).toBeTruthy())
+  content().querySelector<HTMLElement>('[data-reader-speak]')!.click()
+  await vi.waitFor(() => expect(voice.lang).toBe('en-US'))
+  voice.onend?.(new Event('end') as SpeechSynthesisEvent)
+  await vi.waitFor(() => expect([voice.text, voice.lang]).toEqual(['三思而后行。', 'zh-CN']))
+})
