@@ -100,14 +100,14 @@ export const plainLines = (text: string) => text.replace(/\r\n?/g, '\n')
 
 /**
  * The lines of a text that is brought in: old files mark where a page or they themselves end, and nothing with such a sign can be translated.
- * What is copied from a PDF has radicals in place of the characters that look like them, and one sign for “fi”; web pages mark where a word
- * may be divided, and AI chats what is **bold** or in *italics*.
+ * What is copied from a PDF has radicals in place of the characters that look like them, and one sign for “fi”; Chinese keyboards can write
+ * “ａ” for “a”; web pages mark where a word may be divided, and AI chats what is **bold** or in *italics*.
  */
 export const importedLines = (text: string) =>
   plainLines(withoutRadicals(text).replace(/^\ufeff/, ''))
     .replace(/\n?[\v\f]/g, '\n')
     .replace(/[\u0000-\u0008\u000e-\u001f\u007f\u00ad\u200b]/g, '')
-    .replace(/[\ufb00-\ufb06]/g, letters => letters.normalize('NFKC'))
+    .replace(/[\ufb00-\ufb06\uff10-\uff19\uff21-\uff3a\uff41-\uff5a]/g, letters => letters.normalize('NFKC'))
     .replace(/(?<![\w*])(\*{1,3})(?=[^\s*])([^*\n]+)(?<=\S)\1/g, '$2')
 
 // Checking

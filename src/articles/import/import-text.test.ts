@@ -151,7 +151,7 @@ test('signs that nobody sees keep no text from its translation', () => {
     content: 'Page one.\nPage two.\nEnd.\n',
     translation: '第一页。',
   })
-  expect(parseImport('An of\ufb01cer’s dif\u00adfi\u00adcult day').content).toBe('An officer’s difficult day')
+  expect(parseImport('An of\ufb01cer’s dif\u00adfi\u00adcult ｄａｙ').content).toBe('An officer’s difficult day')
   expect(parseImport('第\u2f00章 \u2ed3城\n看\u2ec5了。').chapters).toMatchObject([{ title: '第一章 长城', content: '看见了。' }])
 })
 
