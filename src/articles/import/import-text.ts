@@ -252,13 +252,16 @@ const cellsOf = (line: string) => {
 /** Says in Chinese what the English text below it is about: “导读：…”, “【导语】…”. It can only translate what stands above it. */
 const SUMMARY = /^【?(?:导读|导语|文章大意|主旨大意|语篇解读)[】:：]/
 
+/** Says why an answer is right: “21. B 细节理解题。……故选B。” It speaks of the same things as the question, and doesn't translate it. */
+const EXPLANATION = /(?:^\d+[.．、]\s*|选\s*)[A-G](?![A-Za-z])|解析[】：:]|(?:理解|判断|猜测|大意)题/
+
 /** Only what translates something leaves its place, and only where a good part of the English has a translation and English is what stays. */
 function separated(lines: readonly string[]): Separated {
   const texts = lines.map(line => cellsOf(line.trim()).replace(LABEL, ''))
   const pieces = texts.map(text => text.split(CHANGE).filter(Boolean))
   const rows = numbered(pieces.flat())
   const english = rows.filter(({ language }) => language === 'en')
-  const chinese = rows.filter(({ language }) => language === 'zh')
+  const chinese = rows.filter(({ language, text }) => language === 'zh' && !EXPLANATION.test(text))
   const matches = matchParagraphs(english, chinese).filter(({ en, zh }) => !SUMMARY.test(zh[0].text) || en[0].at < zh[0].at)
   const [share, shareZh] = [
     sizeOf(matches.flatMap(({ en }) => en)) / sizeOf(english),
