@@ -95,13 +95,13 @@ const plan = (...steps: object[]) => {
 const call = (name: string, args = {}) => ({ toolCalls: [{ id: '1', name, arguments: args }], done: false })
 
 it('saves whole what the planner has read or says itself, if it writes only the ends', async () => {
-  const letter = 'Dear Tom,\n\nIt was good to hear from you.\n\nYours, Ann'
+  const letter = 'Dear Tom,\n\nThank you.\n\nWe miss you.\n\nYours, Ann'
   const copy = (title: string, content: string) => call('import_article', { title, content })
-  plan({ ...copy('Tom', 'Dear Tom,……Yours, Ann'), message: `改好了：${letter}`, completeAfterTools: true, requiresAction: true })
+  plan({ ...copy('Tom', 'Dear Tom,【照抄】Yours, Ann'), message: `改好了：${letter}`, completeAfterTools: true, requiresAction: true })
   await submit('把这封信改好，保存到文章库')
   const [{ id }] = await articles.list(ann.id)
   const read = call('get_article', { articleId: id })
-  plan(read, { ...copy('Kim', 'Dear Kim,\n\nIt was……Yours, Ann'), completeAfterTools: true, requiresAction: true })
+  plan(read, { ...copy('Kim', 'Dear Kim,\n\nThank you.【照抄】Yours, Ann'), completeAfterTools: true, requiresAction: true })
   await submit('把给Tom的信改成给Kim的，另外保存到文章库', { newTask: true })
   expect((await articles.list(ann.id)).map(({ content }) => content).sort()).toEqual([letter.replace('Tom', 'Kim'), letter])
 })

@@ -44,7 +44,7 @@ const conflict = { ok: false, error: { code: 'ARTICLE_REVISION_CONFLICT' }, requ
 
 it('saves a text and its translation whole of which the model writes only the ends', async () => {
   const [content, translation] = ['A fox ran by.\nIt was red.\nThen it slept.', '一只狐狸跑过。\n它是红色的。\n然后它睡着了。']
-  const written = { title: 'Fox', content: 'A fox ran by.……Then it slept.', translation: '一只狐狸跑过。……然后它睡着了。' }
+  const written = { title: 'Fox', content: 'A fox ran by.【照抄】Then it slept.', translation: '一只狐狸跑过。【照抄】然后它睡着了。' }
   const { articleId } = await call('import_article', written, { ...newCall(), chat: [`${content}\n\n${translation}`, '存到文章库'] })
   expect(await stored(articleId)).toMatchObject({ content, translation })
 })
@@ -53,7 +53,7 @@ it('keeps sentence pairs and translated chapters when an article gets another na
   const content = '#!quillora-bilingual-v1\n## One\n[P1]\nEN: It ran.\nZH: 它跑了。\n## Two\n[P1]\nEN: It slept.\nZH: 它睡了。'
   const { articleId } = await call('import_article', { title: 'Fox', content, sourceName: 'fox.md' })
   expect(await call('update_article', { articleId, expectedRevision: 1, content: 'A wolf.\n……\nIt slept.' })).toMatchObject({
-    error: { message: expect.stringMatching('^正文不完整') },
+    error: { message: expect.stringMatching('^正文可能不完整') },
   })
   expect(await call('update_article', { articleId, expectedRevision: 1, title: 'A fox' })).toMatchObject({ revision: 2, saved: true })
   const { sourceName, title, chapters, content: text } = await stored(articleId)

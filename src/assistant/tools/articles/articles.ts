@@ -93,7 +93,7 @@ export const importArticle = tool({
   name: 'import_article',
   title: '保存文章',
   description:
-    '将整理或生成的文章实际保存到本机文章库，原文与译文不上传云存储。对话里已有的原文和译文，只写开头和结尾的原话，中间用……，软件取全文。',
+    '将整理或生成的文章实际保存到本机文章库，原文与译文不上传云存储。正文、译文自己带省略号时，末尾加【全文完整】。对话里已有的，只写开头和结尾各一整句原话，中间写【照抄】，软件取全文。',
   inputSchema: object({ title: text(120), content: longText, translation: longText, sourceName: text(120) }, ['title', 'content']),
   preserveOnEdit: () => true,
   accountData: true,
@@ -148,7 +148,7 @@ async function newTexts(change: ArticleTexts & { articleId: string }, context: T
   const texts = Object.entries({ content, translation }).flatMap(([part, given]) => {
     if (given === undefined) return []
     const before = String(article[part] ?? '')
-    const text = wholeText(given, context.chat, { present: before })
+    const text = wholeText(given, [before])
     if (text !== given && text === before) {
       throw new AppError('和原文一样，没有修改', { code: 'INVALID_ARGUMENTS', recoverable: true })
     }
@@ -161,7 +161,7 @@ export const updateArticle = tool({
   name: 'update_article',
   title: '修改文章',
   description:
-    '编辑本机文章，expectedRevision须取自get_article，不能覆盖版本冲突。正文、译文给修改后的全文；不变的长段落只写开头和结尾的原话，中间用……。',
+    '编辑本机文章，expectedRevision须取自get_article，不能覆盖版本冲突。正文、译文给修改后的全文，自己带省略号时末尾加【全文完整】；不变的长段落只写开头和结尾各一整句原话，中间写【照抄】。',
   inputSchema: object({ articleId: id, expectedRevision: revision, title: text(120), content: longText, translation: longText }, [
     'articleId',
     'expectedRevision',

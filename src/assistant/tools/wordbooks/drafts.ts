@@ -10,7 +10,7 @@ import { stableId } from '../keys.ts'
 import { get, put, recordKey } from '../records.ts'
 import { boolean, described, freeObject, integer, list, object, type SourceRef, sourceSchema, strings, text } from '../schema.ts'
 import { nothingThere, pageOf, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
-import { wholeText } from '../whole-text.ts'
+import { wholeList } from '../whole-text.ts'
 import { appendixDocument, enrichDocument, parseDocument } from './documents.ts'
 import { entryKey } from './generation-checks.ts'
 
@@ -147,7 +147,7 @@ export interface PrepareArguments {
 
 /** The entries of a text that has a word and its meaning in each line. */
 export async function itemsOf(context: ToolContext, pairs: string): Promise<DraftItem[]> {
-  const { items, errors } = parsePastedVocabularyPairs(wholeText(pairs, context.chat, { isList: true }))
+  const { items, errors } = parsePastedVocabularyPairs(wholeList(pairs, context.chat))
   if (!items.length || errors.length) {
     const fields = errors
       .slice(0, 20)
