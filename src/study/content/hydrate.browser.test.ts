@@ -130,7 +130,7 @@ it('asks all entries of an own word book as its present version has them, whenev
     const learnt = completeInitialLearning({ contentId: id }, Date.now() - (9 - i) * DAY_MS)
     setProgress(`id:${id}`, { ...learnt, userEntryId: `entry-${id}`, userWordbookId: 'own', revisionId })
   }
-  // No official word stands for this one: another device's progress doesn't tell of which book it is.
+  // No official word stands for this one, which was learnt on another device.
   const entry = { contentType: 'unmatched' as const, contentId: 'entry-own' }
   setProgress('unmatched:entry-own', completeInitialLearning(entry, Date.now() - 5 * DAY_MS))
   const known = { display_text: 'citywalk', meaning_zh: '释义 second', user_wordbook_id: 'own', revision_id: 'second' }

@@ -53,7 +53,10 @@ export async function hydrateProgressStudyItems(entries: Entries): Promise<void>
   if (!current()) return
   await hydrateCachedStudyCandidates([...new Set(entries.map(({ identity }) => identity.contentType))])
   if (!current() || !signedIn) return
-  const isOwn = entries.some(({ progress }) => privateWordbookSourceFromProgress(progress))
+  // Another device's progress of an own entry doesn't tell of which word book it is.
+  const isOwn = entries.some(
+    ({ identity, progress }) => identity.contentType === 'unmatched' || privateWordbookSourceFromProgress(progress),
+  )
   // What a book's present revision no longer has, the one tells in which it was studied.
   const present = isOwn ? await presentRevisions() : {}
   for (const revisions of isOwn ? [present, {}] : []) {
