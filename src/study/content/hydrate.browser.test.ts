@@ -2,8 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getLearningItemsByIds, getUnmatchedLearningItemsByIds, getWordStudyDetails } from '../../cloud/content.ts'
 import type { LearningWordRow, UnmatchedItemRow } from '../../cloud/content-rows.ts'
 import { getUserWordbookItems, getUserWordbooks } from '../../cloud/wordbooks.ts'
-import { signedInId, state } from '../../core/state.ts'
-import { forget, ownedKey } from '../../core/store/content-cache.ts'
+import { state } from '../../core/state.ts'
 import { completeInitialLearning } from '../../engine/progress.ts'
 import { DAY_MS } from '../../engine/study-day.ts'
 import type { StudyItem } from '../../engine/types.ts'
@@ -27,7 +26,8 @@ const notice = () => document.getElementById('toast')?.textContent
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
-  await openLearner()
+  // What the device knows of word books is each account's own.
+  await openLearner({ owner: crypto.randomUUID() })
   setBooks([{ id: 'b4', code: 'cet4', name: '四级词汇' } as never])
 })
 afterEach(() => {
@@ -163,7 +163,6 @@ it('asks all entries of an own word book as its present version has them, whenev
 it('asks a word that the newest version of a word book no longer has as the one has it in which it was studied', async () => {
   const place = { userEntryId: 'e1', userWordbookId: 'shorter', revisionId: 'long' }
   setProgress('id:word-3', { ...completeInitialLearning({ contentId: 'word-3' }, Date.now() - 7 * DAY_MS), ...place })
-  await forget(ownedKey(signedInId(), 'present-revisions'))
   const assignment = { status: 'active', start_date: '2020-01-01' }
   vi.mocked(getUserWordbooks).mockResolvedValue([{ id: 'shorter', revision: { id: 'short' }, assignment }] as never)
   await vi.waitFor(async () => expect(await presentRevisions()).toEqual({ shorter: 'short' }))
