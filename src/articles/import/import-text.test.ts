@@ -410,11 +410,27 @@ test('an English text keeps what stands in it in Chinese', () => {
     'Then a letter came from a company in London.',
   ]
   const paper = ['阅读下列短文，选出最佳选项。', ...passage, '（选自《中国日报》，有删改）', '1. harbour 港口']
+  const task = [
+    '书面表达',
+    '假定你是李华，请给英国朋友Chris写一封邮件，邀请他参加学校的展览。',
+    '1. 时间和地点；',
+    '2. 期待。',
+    '词数80左右。',
+  ]
+  const letter = [
+    'Dear Chris,',
+    'I’m writing to invite you to an exhibition at our school next Friday.',
+    'You will see a lamp made of a bicycle wheel and a chair that used to be a door.',
+    'I hope that you can come.',
+    'Li Hua',
+  ]
   const summed = ['导读：渔网无人修补，孩子们在空船间玩耍，直到伦敦一家公司来信。', ...passage]
   for (const text of [
     paper,
     summed,
     ['The Empty Harbour', '空空的港口', ...summed],
+    [...task, ...letter],
+    [...task, '【参考范文】', ...letter],
     ['导读：汤姆和安娜在车站等九路公交车。', 'Tom: Is this the stop for bus number nine?', 'Anna: Yes, it is.'],
     [passage[0], paper[3]],
     ['harbour 港口', 'net 网', 'mend v. 修补'],

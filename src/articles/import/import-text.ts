@@ -249,9 +249,6 @@ const cellsOf = (line: string) => {
   return cells.every(cell => /^:?-*:?$/.test(cell)) ? '' : cells.join('\t')
 }
 
-/** Says in Chinese what the English text below it is about: “导读：…”, “【导语】…”. It can only translate what stands above it. */
-const SUMMARY = /^【?(?:导读|导语|文章大意|主旨大意|语篇解读)[】:：]/
-
 /** Says why an answer is right: “21. B 细节理解题。……故选B。” It speaks of the same things as the question, and doesn't translate it. */
 const EXPLANATION = /(?:^\d+[.．、]\s*|选\s*)[A-G](?![A-Za-z])|解析[】：:]|(?:理解|判断|猜测|大意)题/
 
@@ -262,7 +259,11 @@ function separated(lines: readonly string[]): Separated {
   const rows = numbered(pieces.flat())
   const english = rows.filter(({ language }) => language === 'en')
   const chinese = rows.filter(({ language, text }) => language === 'zh' && !EXPLANATION.test(text))
-  const matches = matchParagraphs(english, chinese).filter(({ en, zh }) => !SUMMARY.test(zh[0].text) || en[0].at < zh[0].at)
+  const found = matchParagraphs(english, chinese)
+  // What stands above a text may sum it up, “导读：…”, or be the task for which it was written: a translation has nearly all of it.
+  const above = found.filter(({ en, zh }) => zh[0].at < en[0].at)
+  const isAbove = sizeOf(above.flatMap(({ en }) => en)) > 0.75 * sizeOf(english)
+  const matches = isAbove ? found : found.filter(match => !above.includes(match))
   const [share, shareZh] = [
     sizeOf(matches.flatMap(({ en }) => en)) / sizeOf(english),
     sizeOf(matches.flatMap(({ zh }) => zh)) / sizeOf(chinese),

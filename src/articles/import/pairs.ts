@@ -59,10 +59,12 @@ export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph
   const sure = matches.filter(({ en, zh }) => isBeside(en[en.length - 1], zh[0])).length
   const neighbours = en.filter(({ at }) => places.has(at + side)).length
   if (neighbours > 2 && sure < neighbours && sure * 2 >= neighbours) return matchesWith(2 * BESIDE)
-  // As many on both sides go together one by one, unless one of them surely goes elsewhere.
+  // As many on both sides, which are as long, go together one by one, unless one of them surely goes elsewhere.
+  const difference = (one: Paragraph, i: number) => Math.abs(lengthOf(one.text) - lengthOf(zh[i].text))
   const isInOrder =
     neighbours < 2 &&
     en.length === zh.length &&
+    en.reduce((sum, one, i) => sum + difference(one, i), 0) < 0.4 * sizeOf(en) &&
     matches.length * 5 >= en.length &&
     matches.every(match => en.indexOf(match.en[0]) === zh.indexOf(match.zh[0]) && match.en.length === match.zh.length)
   return isInOrder ? en.map((one, i) => ({ en: [one], zh: [zh[i]] })) : matches
