@@ -515,8 +515,8 @@ test('a paper has the translation of its text behind many questions and explanat
     expect(parseImport(lines(...paper, ...behind)).paragraphPairs).toEqual(pairs)
   // Who explains an answer speaks of the same things as the question.
   const asked = ['21. How does the writer go to school in the morning?', 'A. By bus.', 'B. By bike.']
-  const explained = '21. A 细节理解题。根据第一段可知，作者早上坐公交车上学。故选A。'
-  expect(parseImport(lines(...pairs.map(({ en }) => en), ...asked, ...translation, explained)).paragraphPairs).toEqual(pairs)
+  const explained = ['21. A 细节理解题。根据第一段可知，作者早上坐公交车上学。故选A。', '考查介词。句意：作者早上怎么去学校？']
+  expect(parseImport(lines(...pairs.map(({ en }) => en), ...asked, ...translation, ...explained)).paragraphPairs).toEqual(pairs)
   // Where every paragraph has its translation below it, one that is announced is only one more.
   const more = { en: 'Few people who drive a bus know every passenger.', zh: '很少有公交车司机认识每一位乘客。' }
   const alternating = [...pairs.flatMap(({ en, zh }) => [en, zh]), '【长难句】', more.en, '【译文】', more.zh]

@@ -250,7 +250,7 @@ const cellsOf = (line: string) => {
 }
 
 /** Says why an answer is right: “21. B 细节理解题。……故选B。” It speaks of the same things as the question, and doesn't translate it. */
-const EXPLANATION = /(?:^\d+[.．、]\s*|选\s*)[A-G](?![A-Za-z])|解析[】：:]|(?:理解|判断|猜测|大意)题/
+const EXPLANATION = /(?:^\d+[.．、]\s*|选\s*)[A-G](?![A-Za-z])|(?:解析|句意)[】：:]|(?:理解|判断|猜测|大意)题/
 
 /** Only what translates something leaves its place, and only where a good part of the English has a translation and English is what stays. */
 function separated(lines: readonly string[]): Separated {
