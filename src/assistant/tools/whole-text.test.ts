@@ -3,7 +3,7 @@ import { wholeList, wholeText } from './whole-text.ts'
 
 const LETTER = `Dear Mike,
 
-I'm glad to hear from you. On the eve, we make dumplings. Thank you!
+I'm glad to hear from you. On the eve, we go to grandma's. Thank you!
 
 I hope you can come.
 Yours,
@@ -23,6 +23,11 @@ test.each([
     `Dear Lucy,\n\nI'm glad to hear from you.\n【照抄中间部分】\nI hope you can come.\nYours,\nAmy`,
     [LETTER],
     LETTER.replace('Mike', 'Lucy').replace('Li Hua', 'Amy'),
+  ],
+  [
+    "Dear Mike,【照抄】On the eve, we go to grandma's. Mr. Lin comes, too. Thank you!【照抄】Yours,\nLi Hua",
+    [LETTER],
+    LETTER.replace('Thank', 'Mr. Lin comes, too. Thank'),
   ],
   ['My hobby is reading.\n\n[[照抄]]\n\nI hope to write one. It was... fun.【全文完整】', [ESSAY], `${ESSAY} It was... fun.`],
   ['My hobby is reading. I was very moved by a book.【照抄】I hope to write one.', chat(ESSAY, CORRECTED), CORRECTED.replaceAll('**', '')],

@@ -27,7 +27,7 @@ function incomplete(...places: string[]) {
 }
 
 /** “Mr.” and “2.” end none. */
-const sentences = (text: string) => text.split(/(?=[\p{L}\p{N}])(?<=(?:\p{L}{3}\.|[!?。！？\n])[^\p{L}\p{N}]*)/u)
+const sentences = (text: string) => text.split(/(?=[\p{L}\p{N}])(?<=(?:(?<!\d|\b\p{Lu}\p{L}?)\.|[!?。！？\n])[^\p{L}\p{N}]*)/u)
 
 /** Finds the words also with other quotes, and broken into lines elsewhere. */
 const patternOf = (words: string) =>
