@@ -32,14 +32,21 @@ it('offers what the learner took for a word again, also when it stands in anothe
   expect(offered.length).toBeGreaterThan(1)
 })
 
-it('keeps to a small book, whatever was studied before', async () => {
+it('keeps to somebody’s own word book, whatever was studied before, and also when an official one is in study', async () => {
   await openLearner({ dailyNew: 20 })
-  await cacheStudyItems(WORDS)
-  setStudyItems(sampleBook(12).map(item => ({ ...(item as StudyItem), contentId: `small-${item.contentId}` })))
+  const official = WORDS
+  await cacheStudyItems(official)
+  const list = sampleBook(12).map(item => ({ ...item, contentId: `own-${item.contentId}`, userWordbookId: 'list' }))
+  setStudyItems(list)
   await beginStudySession('new')
-  const questions = state.study.session!.queue.slice(0, 12).map(entry => generateStudyQuestion(entry))
-  const offered = questions.flatMap(question => question!.options.map(({ contentId }) => contentId))
-  expect([offered.length, offered.filter(id => !id.startsWith('small-'))]).toEqual([48, []])
+  const session = state.study.session!
+  const entries = session.queue.slice(0, 12)
+  const offered = () => entries.flatMap(entry => generateStudyQuestion(entry)!.options.map(({ contentId }) => contentId))
+  const isOther = (id: string) => !id.startsWith('own-')
+  expect([offered().length, offered().filter(isOther)]).toEqual([48, []])
+  setStudyItems(official)
+  Object.assign(session, { mode: 'review', contentPool: list, preGeneratedQuestions: {} })
+  expect([offered().length, offered().filter(isOther)]).toEqual([48, []])
 })
 
 it('counts a mix-up when it is made; what was mixed up long ago fades', async () => {

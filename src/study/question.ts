@@ -2,7 +2,7 @@ import { studyRun } from '../core/borrowed.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
 import { type AppStudySession, type StudyMode, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
-import { sameItem, studyItemCacheKey } from '../engine/items.ts'
+import { studyItemCacheKey } from '../engine/items.ts'
 import { QUESTION_OPTIONS } from '../engine/options.ts'
 import { fitsBeside, optionPool, poolOf } from '../engine/pool.ts'
 import { askedQuestion, type GeneratedQuestion, generateQuestion, seededRandom } from '../engine/question.ts'
@@ -84,10 +84,25 @@ export async function prepareStudyOptions() {
   poolOf(optionsFor(WORDS[0].contentType, null))
 }
 
-/** Makes a question about the target. A small book keeps to itself while it has enough: its learner may have left another one a moment ago. */
+/** By word book. A pool is prepared once for all questions, so it has to stay the same list. */
+const ownPools = new WeakMap<readonly StudyItem[], Record<string, readonly StudyItem[]>>()
+
+/** What a pool has of the target's word book, if that is somebody's own, else of the official ones. */
+function ownPool(all: readonly StudyItem[], target: StudyItem): readonly StudyItem[] {
+  const bookOf = ({ userWordbookId }: StudyItem) => userWordbookId ?? ''
+  const known = ownPools.get(all) ?? {}
+  ownPools.set(all, known)
+  return (known[bookOf(target)] ??= all.filter(item => bookOf(item) === bookOf(target)))
+}
+
+/**
+ * Makes a question about the target. Somebody's own word book keeps to itself while it has enough, in reviews too: beside what official books
+ * say of their words, “猫” would be the short one.
+ */
 function makeQuestion(target: StudyItem, session: StudySession, make: (options: readonly StudyItem[]) => GeneratedQuestion) {
-  const own = bookOptions(target.contentType)
-  if (own.length >= QUESTION_OPTIONS && own.length < ENOUGH && own.some(item => sameItem(item, target))) {
+  const all = optionsFor(target.contentType, session)
+  const own = ownPool(all, target)
+  if (own.length >= QUESTION_OPTIONS && own.length < all.length) {
     try {
       const question = make(own)
       if (question.options.length === QUESTION_OPTIONS) return question
@@ -95,7 +110,7 @@ function makeQuestion(target: StudyItem, session: StudySession, make: (options: 
       // Its other words are too much like this one.
     }
   }
-  return make(optionsFor(target.contentType, session))
+  return make(all)
 }
 
 const EXPLORATION_RATE = 0.12
