@@ -181,7 +181,7 @@ const WORDBOOK_TTL = 3_600_000
 async function refreshWordbookContent(entries: Entries, present: Revisions) {
   const { current } = pinOwner()
   const wanted: Wanted = new Map()
-  /** Revisions whose place others have taken, with their word books. */
+  /** Earlier revisions of own books, with these. Of a teacher's they still tell what the present one has left out. */
   const former = new Map<string, string>()
   for (const { identity, progress } of entries) {
     const item = currentStudyContentByIdentity(identity, progress)
@@ -189,7 +189,7 @@ async function refreshWordbookContent(entries: Entries, present: Revisions) {
     const revision = source && present[source.wordbookId]
     if (!revision) continue
     want(wanted, revision, source.wordbookId, privateStudyItemCacheKey(item, identity))
-    if (source.revisionId !== revision) former.set(source.revisionId, source.wordbookId)
+    if (source.audience === 'personal' && source.revisionId !== revision) former.set(source.revisionId, source.wordbookId)
   }
   for (const [revision, { book, keys }] of wanted) {
     try {
