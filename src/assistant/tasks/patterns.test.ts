@@ -6,6 +6,7 @@ import {
   asksForWordErrors,
   directCommand,
   harderGrammarCommand,
+  ordersNothing,
   saysDone,
   saysItDid,
   shouldReplyDirectly,
@@ -91,6 +92,14 @@ it('knows who wants something changed in the application, and who says that it w
     ['还没有收藏任何单词，没法做成词书。', false],
   ]
   for (const [text, claimed] of answers) expect(saysDone(text), text).toBe(claimed)
+  const wordsOnly: [string, boolean][] = [
+    ['谢谢啦', true],
+    ['太好了谢谢老师！', true],
+    ['存好了吗', true],
+    ['好的，谢谢', false],
+    ['谢谢 顺便把 academic 也收藏了', false],
+  ]
+  for (const [text, nothing] of wordsOnly) expect(ordersNothing(text), text).toBe(nothing)
   const told: [string, boolean][] = [
     ['已经发给小雨了', true],
     ['好嘞！提醒已改为九点。', true],

@@ -190,7 +190,9 @@ export const saysItDid = (text: string) =>
   saysDone(text) &&
   /我[^。，]{0,12}已|已(?:经|成功|全部|都)*(?:[为帮给替按]|[^。，]{0,16}(?:给|加入|添加到|[改设][为成回]))|好了|搞定|完毕/.test(text)
 
-export const isQuestion = (text: string) => /[?？吗]|没有?$/.test(text)
+/** Who asks or says thanks wants nothing done. 好的，谢谢 may be a yes. */
+export const ordersNothing = (text: string) =>
+  /[?？吗]|没有?$|^(?![好行嗯要可对是o])[^，,。\n]{0,6}(?:谢|辛苦|thank|thx)[^，,。\n]{0,8}$/i.test(text.trim())
 
 const EARLIER_OPERATION =
   /操作记录|内置|直接给我干|重试|核对|核实|保存成功|保存好|存好|完成了吗|成功了吗|继续(?:处理|保存|执行)|(?:刚才|上轮|上次).{0,16}?(?:操作|结果|保存|执行)/

@@ -6,7 +6,7 @@ import { replyText } from '../conversations/texts.ts'
 import { safeData } from '../tools/schema.ts'
 import type { ResultLink, Tool, ToolResult } from '../tools/tool.ts'
 import { failureCode, replyBlocked } from './failures.ts'
-import { asksForChange, isQuestion, PREPARATION_TOOLS, saysDone, saysItDid } from './patterns.ts'
+import { asksForChange, ordersNothing, PREPARATION_TOOLS, saysDone, saysItDid } from './patterns.ts'
 
 /** What the result of a call proves, and what of it the conversation keeps. */
 
@@ -38,7 +38,7 @@ export function claimsTooMuch(run: Spoken, text: string): boolean {
   if (asksForChange(asked(run))) return true
   const hasRead = callsOf(run).some(({ name }) => !PREPARATION_TOOLS.includes(name))
   if (hasRead) return saysItDid(text)
-  return !(isQuestion(asked(run)) && receiptsOf(run).some(({ lineId }) => lineId))
+  return !(ordersNothing(asked(run)) && receiptsOf(run).some(({ lineId }) => lineId))
 }
 
 /** Is the answer no more than words, though something was to be done, or is said to be? */
