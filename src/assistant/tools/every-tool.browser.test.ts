@@ -79,6 +79,9 @@ it('serves a student', async () => {
     ['change_favorite', { action: 'add', items: [{ word: 'abandon' }], wordbookId: '作文' }, { summary: '“abandon”已加入“作文”' }],
     // Nobody has to say that it is a phrase, or below a word of their own.
     ['change_favorite', { action: 'add', items: [{ word: 'pay attention to' }] }, { verified: true }],
+    // Without a meaning, nobody could be asked for it later.
+    ['change_favorite', { action: 'add', items: [{ word: 'abandon' }, { word: 'went' }] }, refused('INVALID_ARGUMENTS')],
+    ['change_favorite', { action: 'add', items: [{ word: 'skibidi', meaning: '离谱的' }] }, { verified: true }],
     ['save_note', { query: 'pay attention to', text: 'to 是介词', mode: 'append', contentType: 'word' }, { content_type: 'phrase' }],
     ['save_note', { query: 'no pain, no gain', text: '有劳有得', mode: 'append', contentType: 'phrase' }, { verified: true }],
     ['list_favorites', { wordbookId: '生词本' }, refused('CONTENT_NOT_FOUND')],

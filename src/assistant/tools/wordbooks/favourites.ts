@@ -1,3 +1,4 @@
+import { AppError } from '../../../cloud/errors.ts'
 import {
   createPersonalWordbook,
   deletePersonalWordbook,
@@ -178,6 +179,12 @@ export const changeFavorite = tool({
   async work({ action, items, wordbookId }, context) {
     const found = await keptItems(context, items)
     const before = found.map(({ target }) => getPersonalWordbookMemberships(target))
+    // Nobody could be asked for it: went is go's, and recieve nobody's.
+    const unknown = found.filter(({ target }, i) => !target.meaning_zh && !before[i].length).map(({ word }) => word)
+    if (action === 'add' && unknown.length > 0) {
+      const message = `词典里没有${quoted(unknown)}。请用原形和正确的拼写；确实要这样收藏，就在这一项里写上中文释义meaning`
+      throw new AppError(message, { code: 'INVALID_ARGUMENTS' })
+    }
     await confirmedPrivate(context, async () => {
       for (const { target } of found) {
         if (action === 'add') await addWordToPersonalWordbook(target, wordbookId || undefined)
