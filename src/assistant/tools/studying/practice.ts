@@ -309,6 +309,11 @@ async function startSession(mode: string, args: StartArgs, context: ToolContext)
   const { session } = state.study
   if (state.route !== 'study' || !session) throw actionFailed('学习队列尚未成功启动')
   const itemCount = session.queue.length
+  const { extraBatch } = state.settings
+  const none =
+    mode === 'new' && !currentBookCompletionMetrics().complete
+      ? `今天的新词已经学完，点“再学 ${extraBatch} 个”可以多学一些`
+      : '现在没有需要学习的内容'
   return {
     started: itemCount > 0,
     opened: true,
@@ -317,7 +322,7 @@ async function startSession(mode: string, args: StartArgs, context: ToolContext)
     route: 'study',
     wordbookId: source.id,
     itemCount,
-    summary: `${itemCount > 0 ? `已开始：${what}，共 ${itemCount} 题` : '现在没有需要学习的内容'}${putAside(before)}`,
+    summary: `${itemCount > 0 ? `已开始：${what}，共 ${itemCount} 题` : none}${putAside(before)}`,
   }
 }
 
