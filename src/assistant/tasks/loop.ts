@@ -128,7 +128,8 @@ const WORDS_CHECK =
   '尚未读取本人的错词记录。问的是有哪些错词时，先用get_word_error_history读取，不要猜造；问的是方法或建议时，直接给出完整答复。'
 const REST_CHECK =
   '前面的操作中断时，同一批里后面的还没有做。用户仍然要的，现在按原参数继续做；已经用别的办法做好或不再需要的，直接结束。还没有做：'
-const COMPLETION_CHECK = '请按已有真实回执核验操作结果；打开页面或提交请求不代表保存完成。若需要本人输入请明确返回等待状态。'
+const COMPLETION_CHECK =
+  '请按已有真实回执核验操作结果；打开页面或提交请求不代表保存完成。本来就是这样、没有要改的，requiresAction返回false。若需要本人输入请明确返回等待状态。'
 
 /** Has the planner answer better, once for an instruction. False: it was told so before. */
 async function sentBack(run: TaskRun, name: string, code: string, message: string): Promise<boolean> {
