@@ -12,7 +12,7 @@ import { studyItemCache } from '../learning/item-cache.ts'
 import { warmWordStudyDetails } from '../learning/word-details.ts'
 import { wordRelationsOf } from './card/word-relations.ts'
 import { confusionRelationsFor, confusionWordsFor } from './confusions.ts'
-import { warmCandidates } from './content/candidates.ts'
+import { ENOUGH, warmCandidates, wordbookOf } from './content/candidates.ts'
 import { studyContentForQueueItem } from './content/content.ts'
 import { personalCandidates, personalConfusionStatsFor, warmPersonalizedDistractorContext } from './personal-distractors.ts'
 import { currentStudyItem, forgetPreparedQuestions, keepPreparedQuestion, OPTION_GENERATOR_VERSION, showQuestion } from './session.ts'
@@ -38,9 +38,6 @@ export function prepareCurrentQuestion(): StudyQuestion | null {
 /** Under this key a session remembers which wrong options a target had. */
 export const distractorKey = (target: StudyItem, { direction }: Pick<StudyQueueItem, 'direction'>) =>
   `${studyItemCacheKey(target)}:${direction}`
-
-/** A book with fewer items leaves no choice of fair options. */
-const ENOUGH = 24
 
 /** What the book in study has for questions about this type. */
 const bookOptions = (type: ContentType) => WORDS.filter(item => fitsBeside(type, item))
@@ -92,7 +89,9 @@ function ownPool(all: readonly StudyItem[], target: StudyItem): readonly StudyIt
   const bookOf = ({ userWordbookId }: StudyItem) => userWordbookId ?? ''
   const known = ownPools.get(all) ?? {}
   ownPools.set(all, known)
-  return (known[bookOf(target)] ??= all.filter(item => bookOf(item) === bookOf(target)))
+  const found = known[bookOf(target)] ?? all.filter(item => bookOf(item) === bookOf(target))
+  known[bookOf(target)] = found.length < all.length ? found : all
+  return known[bookOf(target)]
 }
 
 /**
@@ -101,8 +100,8 @@ function ownPool(all: readonly StudyItem[], target: StudyItem): readonly StudyIt
  */
 function makeQuestion(target: StudyItem, session: StudySession, make: (options: readonly StudyItem[]) => GeneratedQuestion) {
   const all = optionsFor(target.contentType, session)
-  const own = ownPool(all, target)
-  if (own.length >= QUESTION_OPTIONS && own.length < all.length) {
+  const own = wordbookOf(target) ?? ownPool(all, target)
+  if (own.length >= QUESTION_OPTIONS && own !== all) {
     try {
       const question = make(own)
       if (question.options.length === QUESTION_OPTIONS) return question

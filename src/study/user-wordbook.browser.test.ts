@@ -15,6 +15,7 @@ import { SETTING_NAMES } from '../core/settings/table.ts'
 import { type AppStudySession, type CloudProfile, clearAccountState, state } from '../core/state.ts'
 import { completeInitialLearning, normalizeProgress } from '../engine/progress.ts'
 import { createSession } from '../engine/session.ts'
+import type { StudyQueueItem } from '../engine/types.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
 import { currentBookCode, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
 import { progressStateKey, setProgress } from '../learning/progress.ts'
@@ -26,11 +27,12 @@ import { correctRevisionCopy, forgetRevision, loadUserWordbookDetails, openedWor
 import { reconcileCloudLearningHistoryReset } from '../sync/history-reset.ts'
 import { mergeRemoteSettings, settingsRow } from '../sync/settings.ts'
 import { quickPage } from './browse/quick-page.ts'
+import { warmCandidates } from './content/candidates.ts'
 import { refreshTaskContext } from './learning-task.ts'
 import { hydrateLocalLearningState } from './local-state.ts'
 import { newToday, setGlobalDailyTarget, setTodayTarget, todayTarget } from './plan/today.ts'
 import { leaveStudyPreview, openQuickStudy } from './preview.ts'
-import { prepareCurrentQuestion } from './question.ts'
+import { generateStudyQuestion, prepareCurrentQuestion } from './question.ts'
 import { entryCorrectionSubmits, showUserWordbookCorrectionEditor } from './reports/correction.ts'
 import { studyPage } from './screen/screen.ts'
 import { ensureStudySession } from './session.ts'
@@ -121,6 +123,21 @@ test('an own book that was saved anew elsewhere is taken over, and the session o
   expect(now.contentPool![0]).toMatchObject({ word: 'zyx', revisionId: state.library.activeUserRevisionId })
   expect(prepareCurrentQuestion()!.options.map(({ word, meaningLabel }) => [word, meaningLabel])).toContainEqual(['wvu', '改过'])
   expect(state.library.activeUserRevisionId).not.toBe(expectedRevisionId)
+})
+
+test('the only due word of an own book is asked beside the others of that book, while an official one is in study', async () => {
+  const saved = await books.createPersonalWordbook(request('动物', 'zyx', 'wvu', 'tsr', 'qpo', 'nml'))
+  await activateUserWordbookStudy(await bookOf(saved.wordbook_id))
+  const [due] = WORDS
+  await selectStudyBook('word', 'cet4')
+  const session = createSession({ sessionId: 's', mode: 'review', now: Date.now() }) as AppStudySession
+  session.contentPool = [due]
+  await warmCandidates([due])
+  const { contentType, contentId } = due
+  const entry = { contentType, contentId, itemId: 'i', direction: 'zh_to_en' } as StudyQueueItem
+  state.study.session = session
+  const options = generateStudyQuestion(entry, session)!.options.map(({ word }) => word)
+  expect([options.length, options.filter(word => !['zyx', 'wvu', 'tsr', 'qpo', 'nml'].includes(word))]).toEqual([4, []])
 })
 
 test('who leaves the page while its book is loading goes on with what they study meanwhile', async () => {

@@ -1,7 +1,7 @@
 import { getStudyCandidateItems } from '../../cloud/content.ts'
 import { inTime } from '../../core/failure.ts'
 import { pinAccount } from '../../core/pin.ts'
-import { state } from '../../core/state.ts'
+import { onLearningReset, state } from '../../core/state.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
 import { QUESTION_OPTIONS } from '../../engine/options.ts'
 import type { ContentType, StudyItem } from '../../engine/types.ts'
@@ -9,6 +9,7 @@ import { catalogBooks, WORDS } from '../../learning/current-book.ts'
 import { cacheStudyItems, hydrateCachedStudyCandidates, studyItemCache } from '../../learning/item-cache.ts'
 import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { applyPublishedBookCatalog, loadPublishedBookCatalog } from '../../library/official/catalogue.ts'
+import { readRevisionCopy, userWordbookItems } from '../../library/own/wordbook-items.ts'
 
 type Kind = 'word' | 'phrase'
 /** Entries that people have written themselves are asked with official words. */
@@ -23,11 +24,37 @@ const inStudy = () => [...WORDS, ...(state.study.session?.contentPool ?? [])]
 /** Nobody waits longer for a better question. */
 const PATIENCE_MS = 10_000
 
+/** A book with fewer items leaves no choice of fair options. */
+export const ENOUGH = 24
+
+/** Word books of people's own, by revision: when little of one is due, its words are asked beside those that aren't. */
+const wordbooks = new Map<string, readonly StudyItem[]>()
+onLearningReset(() => wordbooks.clear())
+
+/** The item's word book as this device has it, where that isn't the one in study. */
+export const wordbookOf = ({ userWordbookId, revisionId }: StudyItem) =>
+  WORDS[0]?.userWordbookId === userWordbookId ? undefined : wordbooks.get(revisionId ?? '')
+
+async function bringWordbooks(items: readonly StudyItem[]) {
+  const current = pinAccount()
+  const due = new Map<string, number>()
+  for (const { revisionId } of items) if (revisionId) due.set(revisionId, (due.get(revisionId) ?? 0) + 1)
+  const wanted = [...due].filter(([revision, count]) => count < ENOUGH && !wordbooks.has(revision))
+  await Promise.all(
+    wanted.map(async ([revision]) => {
+      const copy = await readRevisionCopy(revision)
+      if (copy && current()) wordbooks.set(revision, userWordbookItems(copy))
+    }),
+  )
+}
+
 /**
  * Brings official words or phrases for the wrong options, where fewer than a question shows are at hand: from the device, else from the
  * backend. Never fails: whether there are enough then, the question tells.
  */
 export async function warmCandidates(items: readonly StudyItem[] = inStudy()): Promise<void> {
+  const others = items.filter(({ userWordbookId }) => userWordbookId && userWordbookId !== WORDS[0]?.userWordbookId)
+  await bringWordbooks(others).catch(error => console.warn('Word books of due words could not be read', error))
   for (const kind of new Set(items.map(kindOf))) {
     if (countOf(kind) >= QUESTION_OPTIONS) continue
     const studied = items.find(item => kindOf(item) === kind)?.bookCode
