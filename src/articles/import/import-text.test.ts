@@ -449,7 +449,7 @@ test('an English text keeps what stands in it in Chinese', () => {
     'Nobody had ever asked him what he was waiting for.',
     '想一想：他为什么这么做？',
     'Then, one morning, the chair was empty.',
-    '长难句，主干是主谓宾结构，后面跟了一个定语从句，用来修饰前面的名词。',
+    '长难句，主干是主谓宾结构，后面跟了一个定语从句。',
     'The children noticed it first.',
     '注意 first 的用法。',
     'They stood at the fence and looked up, and for once nobody wanted to play.',

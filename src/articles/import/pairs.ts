@@ -40,12 +40,12 @@ const [KNOWN, BESIDE] = [100, 5]
 export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph[], known: Known = new Map()): Match[] {
   const [traits, traitsZh] = [en, zh].map(all => all.map(({ text }) => traitsOf(text)))
   const places = new Map(zh.map(({ at }, j) => [at, j]))
-  /** Those with one of their words in what stands on that side of them. */
+  /** How many of the words are in what stands on that side of their text. */
   const foundBeside = (side: number) =>
-    en.filter(({ at }, i) => {
+    en.reduce((sum, { at }, i) => {
       const there = traitsZh[places.get(at + side) ?? -1]?.signs
-      return there && traits[i].words.some(signs => signs.some(sign => there.has(sign)))
-    }).length
+      return sum + traits[i].words.filter(signs => signs.some(sign => there?.has(sign))).length
+    }, 0)
   const [behind, before] = [foundBeside(1), foundBeside(-1)]
   const side = behind >= before ? 1 : -1
   const textsOf = (all: readonly Paragraph[]) => all.map(({ text }) => text)
@@ -54,7 +54,9 @@ export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph
     const extra = (i: number, j: number) => (known.get(en[i].text)?.has(zh[j].text) ? KNOWN : 0) + (isBeside(en[i], zh[j]) ? beside : 0)
     return align(textsOf(en), textsOf(zh), { extra }).map(([own, other]) => ({ en: en.slice(...own), zh: zh.slice(...other) }))
   }
-  const matches = matchesWith((BESIDE * Math.max(behind, before)) / en.length)
+  // A translation has about half of them, a reader's note far fewer.
+  const half = traits.reduce((sum, { words }) => sum + words.length, 0) / 2
+  const matches = matchesWith(BESIDE * Math.min(1, Math.max(behind, before) / Math.max(half, en.length)))
   // Where half of them surely have their translation beside them, so have the proverbs among them, which say it in other words.
   const sure = matches.filter(({ en, zh }) => isBeside(en[en.length - 1], zh[0])).length
   const neighbours = en.filter(({ at }) => places.has(at + side)).length
