@@ -19,11 +19,12 @@ const DOTS = /[…⋯]+|(?:[.。·]\s?){3,}/g
 const NOTE =
   /(?:^|[。！？\n[［【（(]\s?)[原正全前后上下文中间此处以其余他剩内容部分段落第一二两三四五六七八九十\d至到面续保持均都从省]*(?:略|不变|同[原前上])|[（(]照抄|[[(<][^\])>\n]{0,40}\b(?:omitted|unchanged|as above|as before|rest of|remaining)\b/gi
 
+/** The model is told what to do; its user, should it fail for good, only what has happened. */
 function incomplete(...places: string[]) {
-  const shown = places.slice(0, 9).map(place => place.trim())
-  const whole = '请写出全文；其中的省略号和括号都是原有的，就在末尾加【全文完整】（正文、译文分别加）'
-  const copied = '不变的长段落可以写【照抄】，紧挨着它前后各留一整句在原文里只出现一次的原话'
-  return new AppError(`正文可能不完整（${shown.join('；')}）：${whole}。${copied}`, { code: 'INVALID_ARGUMENTS', recoverable: true })
+  const advice =
+    '没有写出的请补全；不变的长段落可以写【照抄】，紧挨着它前后各留一整句在原文里只出现一次的原话。一处不少、省略号和括号都是正文自己的，才在末尾加【全文完整】（正文、译文分别加）'
+  const details = { places: places.slice(0, 9).map(place => place.trim()), advice }
+  return new AppError('正文可能不完整，没有保存', { code: 'INVALID_ARGUMENTS', recoverable: true, details })
 }
 
 /** “Mr.” and “2.” end none. */
