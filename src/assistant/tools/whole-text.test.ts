@@ -13,6 +13,7 @@ const CORRECTED = ESSAY.replace('moving', '**moved**')
 const STORY = 'Tom came home late. "Well... I missed the bus," he said. She smiled. "I know... I know."'
 const SONG = 'Row, row.\nThe river runs to the sea.\nRow, row.\nThe moon is up.\nRow, row.'
 const PAGE = 'It’s hard to say when\nthe habit began. By spring there were ten chairs. Don’t ask her why.'
+const WORDS = 'and then we ran home '.repeat(2000).trim()
 const NOTES = 'that 指人或物（作宾语时可省略）\nsheep、deer（单复数不变）\n引导词 that 省略'
 const chat = (...texts: string[]) => ['好的', ...texts.map(text => `${text}\n\n帮我存到文章库`)]
 
@@ -34,7 +35,11 @@ test.each([
   ["It's hard to say when the habit began. 【照抄】Don't ask her why.", [PAGE], PAGE.replaceAll('’', "'").replace('\n', ' ')],
   ['My hobby is reading.【照抄】I was very moving by a book.【照抄】I hope to write one.', [ESSAY], ESSAY],
   ['Row, row.\nThe river runs to the sea.【照抄】The moon is up.\nRow, row.', chat(SONG), SONG],
+  ['Dear Mike,\n【照抄原文第二段至倒数第二段的全部内容】\nYours,\nLi Hua', chat(LETTER), LETTER],
+  [`${WORDS}. I was late.【照抄】The end.`, [`${WORDS}. I was late. It rained. The end.`], `${WORDS}. I was late. It rained. The end.`],
   [`${STORY}\n【全文完整】`, chat(STORY), STORY],
+  [`\`\`\`\n${STORY}\n**【译文完整】**\n\`\`\``, chat(STORY), STORY],
+  ['【范文，请勿照抄】\nIt was late.【全文完整】', [], '【范文，请勿照抄】\nIt was late.'],
   ['Dear ……,\nI am writing to ……\nYours,\nLi Hua【全文完整】', chat(LETTER), 'Dear ……,\nI am writing to ……\nYours,\nLi Hua'],
   [CORRECTED, [], CORRECTED.replaceAll('**', '')],
   [NOTES, [], NOTES],
@@ -50,7 +55,11 @@ test.each([
   ['Dear Mike,（中间三段省略）Li Hua', chat(LETTER)],
   ['Dear Mike,\n其余内容不变。\nLi Hua', chat(LETTER)],
   ['Dear Mike,\n[rest of the letter unchanged]\nLi Hua', chat(LETTER)],
+  ['Dear Mike,\n[保留原文]\nLi Hua', chat(LETTER)],
   [STORY, chat(STORY)],
+  // Marks that are half right.
+  ['Dear Mike,\n《照抄》\nLi Hua', chat(LETTER)],
+  [`${ESSAY}\n【全文已完整】`, chat(ESSAY)],
   // Nobody knows which version is meant.
   ['My hobby is reading.【照抄】I hope to write one.', chat(ESSAY, CORRECTED)],
   // The words beside the mark stand nowhere, or in several places.

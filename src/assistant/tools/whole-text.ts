@@ -1,4 +1,4 @@
-import { withoutEmphasis } from '../../../supabase/functions/_shared/marks.ts'
+import { withoutEmphasis, withoutFence } from '../../../supabase/functions/_shared/marks.ts'
 import { AppError } from '../../cloud/errors.ts'
 
 /**
@@ -8,16 +8,16 @@ import { AppError } from '../../cloud/errors.ts'
  * second mark is always taken.
  */
 
-/** Stands in the place of what is to be copied. Some models change the brackets, or say more in them. */
-const COPY = /[[［【]{1,2}[^\n[\]［］【】]{0,9}照抄[^\n[\]［］【】]{0,9}[\]］】]{1,2}/
+/** Stands in the place of what is to be copied. Some models change the brackets, or say more in them. “【请勿照抄】” is of a text. */
+const COPY = /[[［【]{1,2}[^\n[\]［］【】勿]{0,9}照抄[^\n[\]［］【】]*[\]］】]{1,2}/g
 /** Stands at the end of a text whose dots are its own. */
-const WHOLE = /[[［【（(]{1,2}全文完整[\]］】）)]{1,2}/g
+const WHOLE = /[[［【（(]{1,2}[全正译]文完整[\]］】）)]{1,2}/g
 
-/** What else models write in the place of what they leave out: dots, or a note. */
+/** What else models write in the place of what they leave out: dots, a note, or a mark that is half right. */
 const DOTS = /[…⋯]+|(?:[.。·]\s?){3,}/g
 /** Of the text, and not of grammar, as in “that（作宾语可省略）”. */
 const NOTE =
-  /(?:^|[。！？\n[［【（(]\s?)[原正全前后上下文中间此处以其余他剩内容部分段落第一二两三四五六七八九十\d至到面续保持均都从省]*(?:略|不变|同[原前上])|[（(]照抄|[[(<][^\])>\n]{0,40}\b(?:omitted|unchanged|as above|as before|rest of|remaining)\b/gi
+  /(?:^|[。！？\n[［【（(]\s?)[原正全前后上下文中间此处以其余他剩内容部分段落第一二两三四五六七八九十\d至到面续保持均都从省]*(?:略|不变|同[原前上])|照抄|全文.{0,2}完整|[[［【（(<][^\n\]］】）)>]{1,20}原文|[[(<][^\])>\n]{0,40}\b(?:omitted|unchanged|as above|as before|rest of|remaining)\b/gi
 
 /** The model is told what to do; its user, should it fail for good, only what has happened. */
 function incomplete(...places: string[]) {
@@ -39,16 +39,17 @@ const patternOf = (words: string) =>
     .replace(/['‘’]/g, "['‘’]")
     .replace(/\s+/g, '\\s+')
 
-/** So many sentences beside a mark tell its place, or nothing does. */
-const MOST_SENTENCES = 9
+/** So much beside a mark tells its place, or nothing does. */
+const [MOST_SENTENCES, MOST_LETTERS] = [9, 1000]
 
 /** Where the source has the words beside a mark: as many sentences, from the nearest on, as stand in one place only. */
 function placeOf(source: string, words: string, side: 'before' | 'behind') {
-  const all = sentences(words.trim())
+  const near = side === 'before' ? words.trimEnd().slice(-MOST_LETTERS) : words.trimStart().slice(0, MOST_LETTERS)
+  const all = sentences(near.trim())
   for (let count = 1; count <= Math.min(all.length, MOST_SENTENCES); count += 1) {
     const pattern = (side === 'before' ? all.slice(-count) : all.slice(0, count)).map(patternOf).join('\\s*')
     // A part of a sentence may have been changed, and stand elsewhere by chance.
-    const whole = side === 'before' ? `${pattern}(?:(?<=\\p{P})|(?=\\s*(?:\\n|$)))` : `(?<=(?:^|[\\p{P}\\n])\\s*)${pattern}`
+    const whole = side === 'before' ? `${pattern}(?:(?<=\\p{P})|(?=\\s*(?:\\n|$)))` : `(?=\\S)(?<=(?:^|[\\p{P}\\n])\\s*)${pattern}`
     const [place, another] = source.matchAll(new RegExp(whole, 'gu'))
     if (!another) return place
   }
@@ -68,7 +69,7 @@ function between(before: string, behind: string, source: string): string[] {
 /** The text with what is to be copied from the sources. What the chat shows in bold is stored plain. */
 function withCopies(written: string, sources: readonly string[]): string {
   const known = sources.map(withoutEmphasis)
-  const parts = withoutEmphasis(written.replace(WHOLE, '').trimEnd()).split(COPY)
+  const parts = withoutFence(withoutEmphasis(written).replace(WHOLE, '').trimEnd()).split(COPY)
   return parts.reduce((before, behind) => {
     const found = known.flatMap(source => between(before, behind, source))
     // Of an essay and its correction, nobody else knows which is meant.
@@ -80,13 +81,12 @@ function withCopies(written: string, sources: readonly string[]): string {
 
 /** `sources`: the article that is changed, or else what stands in the chat. */
 export function wholeText(written: string, sources: readonly string[]): string {
-  const places = [NOTE, DOTS].flatMap(sign =>
-    [...written.matchAll(sign)].map(({ index }) => written.slice(Math.max(0, index - 9), index + 20)),
-  )
+  const said = written.replace(COPY, '\n')
+  const places = [NOTE, DOTS].flatMap(sign => [...said.matchAll(sign)].map(({ index }) => said.slice(Math.max(0, index - 9), index + 20)))
   if (places.length > 0 && !written.match(WHOLE)) throw incomplete(...places)
   return withCopies(written, sources)
 }
 
-/** In a list, phrases have dots, and a line of nothing else leaves something out. */
+/** In a list, phrases have dots, and a line without words leaves something out. */
 export const wholeList = (written: string, chat: readonly string[]) =>
-  withCopies(written.replace(/^[^\S\n]*[[［【（(]?[.…⋯]+[\]］】）)]?[^\S\n]*$/gm, '【照抄】'), chat)
+  withCopies(written.replace(/^(?=.*[.…⋯])[^\p{L}\p{N}\n]+$/gmu, '【照抄】'), chat)
