@@ -68,6 +68,7 @@ test.each([
     'My hobby is reading. I was【照抄】a book. I read every night. I hope to write one.',
     ['I was seven. My hobby is reading. I was very moving by a book.'],
   ],
+  ['We sang.【照抄】Mr. Lin came, too. Bye.', ['We sang. Mr. Green danced. We ate. Bye.']],
   ['Row, row.【照抄】Row, row.', chat(SONG)],
   ['【照抄】', [LETTER]],
 ])('%j is asked about', (written, sources) => {

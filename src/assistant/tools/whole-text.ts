@@ -40,13 +40,13 @@ const patternOf = (words: string) =>
     .replace(/\s+/g, '\\s+')
 
 /** So much beside a mark tells its place, or nothing does. */
-const [MOST_SENTENCES, MOST_LETTERS] = [9, 1000]
+const MOST_LETTERS = 300
 
 /** Where the source has the words beside a mark: as many sentences, from the nearest on, as stand in one place only. */
 function placeOf(source: string, words: string, side: 'before' | 'behind') {
   const near = side === 'before' ? words.trimEnd().slice(-MOST_LETTERS) : words.trimStart().slice(0, MOST_LETTERS)
   const all = sentences(near.trim())
-  for (let count = 1; count <= Math.min(all.length, MOST_SENTENCES); count += 1) {
+  for (let count = 1; count <= all.length; count += 1) {
     const pattern = (side === 'before' ? all.slice(-count) : all.slice(0, count)).map(patternOf).join('\\s*')
     // A part of a sentence may have been changed, and stand elsewhere by chance.
     const whole = side === 'before' ? `${pattern}(?:(?<=\\p{P})|(?=\\s*(?:\\n|$)))` : `(?=\\S)(?<=(?:^|[\\p{P}\\n])\\s*)${pattern}`
