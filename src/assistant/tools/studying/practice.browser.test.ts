@@ -9,14 +9,17 @@ import { openTestPage } from '../../../core/page.fixture.ts'
 import { openRoom } from '../../../core/rooms.ts'
 import type { Role } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
+import { completeInitialLearning, normalizeProgress } from '../../../engine/progress.ts'
 import type { StudyItem } from '../../../engine/types.ts'
 import { currentBookCode, WORDS } from '../../../learning/current-book.ts'
+import { setProgress } from '../../../learning/progress.ts'
 import { loadLibrary, takeUpBook } from '../../../library/book.ts'
 import { spellingSubmits } from '../../../practice/audio/spelling-page.ts'
 import { createPersonalWordbook } from '../../../private_library/books.ts'
 import { addWordToPersonalWordbook } from '../../../private_library/memberships.ts'
 import { beginStudySession } from '../../../study/begin.ts'
 import { hydrateLocalLearningState } from '../../../study/local-state.ts'
+import { planDay } from '../../../study/plan/today.ts'
 import { openPage } from '../application/open-page.ts'
 import { assistantOf, newCall } from '../context.fixture.ts'
 import { prepareWordbook } from '../wordbooks/drafts.ts'
@@ -107,6 +110,19 @@ it('takes no session away from a learner who is answering, and says what became 
   })
   expect(await start({ mode: 'new', wordbookId: 'zhongkao' })).toMatchObject({ error: { message: '你已经开始学习，词书没有更换' } })
   expect([currentBookCode(), state.study.session?.cursor]).toEqual(['cet4', 1])
+})
+
+it('has more learnt on the day only when its words are done, and says how otherwise', async () => {
+  await enter(await makeAccount())
+  expect(await start({ mode: 'new', more: 5 })).toMatchObject({ itemCount: state.settings.dailyNew })
+  navigateTo('home')
+  state.study.session = null
+  planDay(1, currentBookCode())
+  const [{ contentId: wordId }] = WORDS
+  setProgress(`id:${wordId}`, completeInitialLearning(normalizeProgress({ wordId, firstStudied: Date.now() }), Date.now()))
+  expect(await start({ mode: 'new' })).toMatchObject({ started: false, summary: expect.stringContaining('再学 10 个') })
+  expect(await start({ mode: 'new', more: 5 })).toMatchObject({ started: true, itemCount: 5 })
+  expect(state.settings).toMatchObject({ dailyNew: 30, extraBatch: 10 })
 })
 
 it('goes on with the new version of the book in study', async () => {

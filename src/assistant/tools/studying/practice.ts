@@ -18,7 +18,8 @@ import { setQuickSelection } from '../../../study/browse/quick-page.ts'
 import { startStudyWarmup } from '../../../study/content/warmups.ts'
 import { readLearningRecords } from '../../../study/local-state.ts'
 import { studyQueueForMode } from '../../../study/modes.ts'
-import { boolean, enumeration, idOrName, object, strings, text } from '../schema.ts'
+import { setTodayTarget, todayTarget, todayTaskMetrics } from '../../../study/plan/today.ts'
+import { boolean, described, enumeration, idOrName, integer, object, strings, text } from '../schema.ts'
 import { actionFailed, question, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { answering, type BookSource, bookInStudy, bookSource, selectItems, unfinished } from './book-source.ts'
 import { beginFavoritePractice, startCoaching, tellFirst } from './hosted-starts.ts'
@@ -130,6 +131,7 @@ interface StartArgs {
   studentId?: string
   scope?: 'today-new' | 'today-review' | 'custom' | 'book'
   itemIds?: readonly string[]
+  more?: number
 }
 
 /** Pages on which the learner goes on by hand. */
@@ -157,6 +159,7 @@ export const startPractice = tool({
       studentId: idOrName('student'),
       scope: enumeration(['today-new', 'today-review', 'custom', 'book']),
       itemIds: strings,
+      more: described(integer(1, 200), '今天的新词背完了，再学几个；只加今天的'),
     },
     ['mode'],
   ),
@@ -286,7 +289,7 @@ const KEPT: Partial<Record<string, { items(): readonly unknown[]; none: string }
 }
 
 async function startSession(mode: string, args: StartArgs, context: ToolContext): Promise<ToolResult> {
-  const { wordbookId, itemIds = [] } = args
+  const { wordbookId, itemIds = [], more = 0 } = args
   const reviewsBook = mode === 'book-review'
   if (!reviewsBook && !isStudyMode(mode)) throw actionFailed('学习模式无效')
   const before = present()
@@ -302,7 +305,12 @@ async function startSession(mode: string, args: StartArgs, context: ToolContext)
     const practice = await run(context, () => openRoom('practice'))
     if (!currentBookCompletionMetrics().complete) throw actionFailed('请先完成当前词书的新学')
     if (!(await run(context, () => practice.beginBookReviewStudy()))) throw actionFailed('学习队列尚未成功启动')
-  } else await beginOwnSession(mode as StudyMode, itemIds, context)
+  } else {
+    // As the button does that stands where the day's words are learnt.
+    const { pendingNewQueue, bookComplete } = todayTaskMetrics()
+    if (mode === 'new' && pendingNewQueue === 0 && !bookComplete && more) setTodayTarget(todayTarget() + more)
+    await beginOwnSession(mode as StudyMode, itemIds, context)
+  }
 
   // Reviews and weak words come from all books.
   const what = kept ? MODES[mode] : source.title
