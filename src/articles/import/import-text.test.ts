@@ -424,6 +424,20 @@ test('an English text keeps what stands in it in Chinese', () => {
     'I hope that you can come.',
     'Li Hua',
   ]
+  const said = [
+    'M: Good morning. I would like to book a room for two nights.',
+    'W: Certainly. A single or a double room?',
+    'M: A double, please. How much is it?',
+    'W: 80 pounds a night, breakfast included.',
+  ]
+  const asked = [
+    '1. 对话发生在哪里？',
+    'A. 餐厅 B. 宾馆',
+    '2. 男士要订几晚的房间？',
+    'A. 一晚 B. 两晚',
+    '3. 一晚多少钱？',
+    'A. 60英镑 B. 80英镑',
+  ]
   const summed = ['导读：渔网无人修补，孩子们在空船间玩耍，直到伦敦一家公司来信。', ...passage]
   for (const text of [
     paper,
@@ -431,6 +445,7 @@ test('an English text keeps what stands in it in Chinese', () => {
     ['The Empty Harbour', '空空的港口', ...summed],
     [...task, ...letter],
     [...task, '【参考范文】', ...letter],
+    [...said, ...asked],
     ['导读：汤姆和安娜在车站等九路公交车。', 'Tom: Is this the stop for bus number nine?', 'Anna: Yes, it is.'],
     [passage[0], paper[3]],
     ['harbour 港口', 'net 网', 'mend v. 修补'],

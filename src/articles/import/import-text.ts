@@ -3,7 +3,7 @@ import { importedLines, type Language, type SentencePair } from '../article.ts'
 import { checkNumbers, findHeadings, type Heading, headingOf, type ImportedChapter, importedChapter, parse } from './headings.ts'
 import { detectLanguage } from './languages.ts'
 import { paragraphsOf } from './lines.ts'
-import { matchParagraphs, numbered, pairParagraphs, pairsOf, sizeOf, textOf } from './pairs.ts'
+import { matchParagraphs, numbered, pairParagraphs, pairsOf, sizeOf, textOf, wordsFound } from './pairs.ts'
 
 /** What a text that somebody brings in becomes. */
 export interface ParsedArticleImport {
@@ -250,7 +250,7 @@ const cellsOf = (line: string) => {
 }
 
 /** Says why an answer is right: “21. B 细节理解题。……故选B。” It speaks of the same things as the question, and doesn't translate it. */
-const EXPLANATION = /(?:^\d+[.．、]\s*|选\s*)[A-G](?![A-Za-z])|(?:解析|句意)[】：:]|(?:理解|判断|猜测|大意)题/
+const EXPLANATION = /(?:^\d+[.．、]\s*|选\s*)[A-G](?![A-Za-z])|(?:解析|详解|句意)[】：:]|(?:理解|判断|猜测|大意)题/
 
 /** Only what translates something leaves its place, and only where a good part of the English has a translation and English is what stays. */
 function separated(lines: readonly string[]): Separated {
@@ -268,9 +268,9 @@ function separated(lines: readonly string[]): Separated {
     sizeOf(matches.flatMap(({ en }) => en)) / sizeOf(english),
     sizeOf(matches.flatMap(({ zh }) => zh)) / sizeOf(chinese),
   ]
-  // A paper has many questions that nobody translates, and explains its answers.
-  if (!(Math.max(share, shareZh) > 0.4 && Math.min(share, shareZh) > 0.3))
-    return { content: lines.join('\n').trim(), translation: '', pairs: [] }
+  // A paper has many questions that nobody translates. Where little was found, it has to say the same by far.
+  const least = Math.min(share, shareZh)
+  if (!(least > 0.3 && least + wordsFound(matches) > 0.95)) return { content: lines.join('\n').trim(), translation: '', pairs: [] }
   const moved = new Set(matches.flatMap(({ zh }) => zh))
   const matched = new Set([...moved, ...matches.flatMap(({ en }) => en)])
   let next = 0

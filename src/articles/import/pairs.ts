@@ -29,6 +29,15 @@ export function numbered(texts: readonly string[]): Paragraph[] {
 export const sizeOf = (paragraphs: readonly Paragraph[]) => paragraphs.reduce((sum, { text }) => sum + lengthOf(text), 0)
 export const textOf = (paragraphs: readonly Paragraph[]) => paragraphs.map(({ text }) => text).join('')
 
+/** How many of the common words in the texts are in what was found for them. */
+export function wordsFound(matches: readonly Match[]): number {
+  const found = matches.flatMap(({ en, zh }) => {
+    const { signs } = traitsOf(textOf(zh))
+    return en.flatMap(({ text }) => traitsOf(text).words.map(word => word.some(sign => signs.has(sign))))
+  })
+  return found.filter(Boolean).length / Math.max(1, found.length)
+}
+
 export const pairsOf = ({ en, zh }: Match): SentencePair[] => en.map(({ text }) => ({ en: text, zh: textOf(zh) }))
 
 /** What is known to translate each paragraph. */
