@@ -37,7 +37,7 @@ test.each([
   ['Row, row.\nThe river runs to the sea.【照抄】The moon is up.\nRow, row.', chat(SONG), SONG],
   ['Dear Mike,\n【照抄原文第二段至倒数第二段的全部内容】\nYours,\nLi Hua', chat(LETTER), LETTER],
   [`${WORDS}. I was late.【照抄】The end.`, [`${WORDS}. I was late. It rained. The end.`], `${WORDS}. I was late. It rained. The end.`],
-  [`${STORY}\n【全文完整】`, chat(STORY), STORY],
+  [`${STORY}\n【全文完整】。`, chat(STORY), STORY],
   [`\`\`\`\n${STORY}\n**【译文完整】**\n\`\`\``, chat(STORY), STORY],
   ['【范文，请勿照抄】\nIt was late.【全文完整】', [], '【范文，请勿照抄】\nIt was late.'],
   ['Dear ……,\nI am writing to ……\nYours,\nLi Hua【全文完整】', chat(LETTER), 'Dear ……,\nI am writing to ……\nYours,\nLi Hua'],

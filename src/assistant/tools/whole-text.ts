@@ -11,7 +11,7 @@ import { AppError } from '../../cloud/errors.ts'
 /** Stands in the place of what is to be copied. Some models change the brackets, or say more in them. “【请勿照抄】” is of a text. */
 const COPY = /[[［【]{1,2}[^\n[\]［］【】勿]{0,9}照抄[^\n[\]［］【】]*[\]］】]{1,2}/g
 /** Stands at the end of a text whose dots are its own. */
-const WHOLE = /[[［【（(]{1,2}[全正译]文完整[\]］】）)]{1,2}/g
+const WHOLE = /`?[[［【（(]{1,2}[全正译]文完整[\]］】）)]{1,2}[`。]?/g
 
 /** What else models write in the place of what they leave out: dots, a note, or a mark that is half right. */
 const DOTS = /[…⋯]+|(?:[.。·]\s?){3,}/g
