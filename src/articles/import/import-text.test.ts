@@ -438,6 +438,13 @@ test('an English text keeps what stands in it in Chinese', () => {
     '3. 一晚多少钱？',
     'A. 60英镑 B. 80英镑',
   ]
+  const way = [
+    'W: Excuse me, does this bus go to the zoo?',
+    'M: No, it doesn’t. You need to take Bus No. 5.',
+    'W: How long does it take to get there?',
+    'M: About twenty minutes.',
+    'W: Thank you.',
+  ]
   const summed = ['导读：渔网无人修补，孩子们在空船间玩耍，直到伦敦一家公司来信。', ...passage]
   for (const text of [
     paper,
@@ -446,6 +453,7 @@ test('an English text keeps what stands in it in Chinese', () => {
     [...task, ...letter],
     [...task, '【参考范文】', ...letter],
     [...said, ...asked],
+    [...way, '1. 女士想去哪里？', '2. 她应该坐几路公交车？', '3. 到那里要多长时间？'],
     ['导读：汤姆和安娜在车站等九路公交车。', 'Tom: Is this the stop for bus number nine?', 'Anna: Yes, it is.'],
     [passage[0], paper[3]],
     ['harbour 港口', 'net 网', 'mend v. 修补'],
