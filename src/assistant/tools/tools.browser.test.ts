@@ -251,6 +251,11 @@ it('sets a task once, and ends it', async () => {
   vi.mocked(confirm).mockResolvedValue(true)
   expect(await done(manageLearningTask, cancel)).toMatchObject({ verified: true, tasks: [{ status: 'cancelled' }, {}, {}, {}, {}] })
   expect(await manageLearningTask.execute(cancel, newCall())).toMatchObject({ recoverable: true })
+  // Who puts a task off hears that the student still has it today.
+  await done(manageLearningTask, { ...same, dueDate: '2099-01-31' })
+  expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-02-07' })).toMatchObject({
+    summary: expect.stringContaining('；2099-01-01之前仍有之前的任务'),
+  })
 })
 
 it('appends to a note once, whatever the line does, and never over a newer text', async () => {

@@ -243,11 +243,17 @@ async function setTask(context: ToolContext, student: AccountRow, bookId: string
   const task = tasks.find(({ id }) => id === created?.id)
   if (!task) throw unread('学习任务尚未确认保存，请重试核对')
   invalidate(student.id)
-  // On the days behind the new one's last, an older one counts again.
-  const older = tasks.find(({ id, status, due_date }) => id !== task.id && status === 'active' && due_date > task.due_date)
-  const goesOn = older ? `；之后到${older.due_date}仍有之前的任务，每天${older.daily_new_words}个，需要的话可以取消` : ''
-  const text = `每天${task.daily_new_words}个，${task.due_date}截止${goesOn}`
-  return { task, older, text, student, reused: before.some(({ id }) => id === task.id) }
+  // On the days before the new one and behind it, an older one counts.
+  const others = tasks.filter(({ id, status }) => id !== task.id && status === 'active')
+  const today = calendarDay()
+  const until = task.start_date > today ? taskOn(others, today) : null
+  const older = others.find(({ due_date }) => due_date > task.due_date)
+  const goesOn = [
+    until && `；${task.start_date}之前仍有之前的任务，每天${until.daily_new_words}个，需要的话可以取消`,
+    older && `；之后到${older.due_date}仍有之前的任务，每天${older.daily_new_words}个，需要的话可以取消`,
+  ]
+  const text = `每天${task.daily_new_words}个，${task.due_date}截止${goesOn.filter(Boolean).join('')}`
+  return { task, older: [until, older], text, student, reused: before.some(({ id }) => id === task.id) }
 }
 
 export const manageLearningTask = tool({
@@ -338,7 +344,7 @@ export const manageLearningTask = tool({
       action,
       tasks: set.map(({ task }) => task),
       reused: set.every(({ reused }) => reused),
-      stillActive: set.flatMap(({ older }) => older?.id ?? []),
+      stillActive: set.flatMap(({ older }) => older.flatMap(other => other?.id ?? [])),
       summary: `已布置学习任务：${told.join('；')}`,
     }
   },
