@@ -121,6 +121,8 @@ async function exportPaper(given: DictationArguments, context: ToolContext): Pro
   const requestIdOf = (text: string) => stableId(context.operationId, text)
   const done = await run(context, () => executeExportCommand({ source, format, settings, requestIdOf }, context.isCurrent))
   const left = items.length - done.itemCount
+  // Who wanted some at random has to see that these are none.
+  const isBeginning = !args.itemIds?.length && items.length < words.items.length
   // Who has asked to set it may believe that the class has it.
   const { answerPolicy, openAt } = settings
   const opened =
@@ -139,7 +141,7 @@ async function exportPaper(given: DictationArguments, context: ToolContext): Pro
     selection: given.scope ?? words.scope,
     requestedQuantity: args.quantity ?? null,
     ...(args.historySource && { historySource: args.historySource, studyDay: args.studyDay ?? currentStudyDay() }),
-    summary: `已导出${studentName && `${studentName}的`}“${title}”，共 ${done.itemCount} 项${left > 0 ? `；另有 ${left} 项未收录（联网试卷最多 ${MOST_ITEMS} 题，且不含官方词组）` : ''}${online ? opened : ''}${toGive}`,
+    summary: `已导出${studentName && `${studentName}的`}“${title}”，${isBeginning ? '前' : '共'} ${done.itemCount} 项${left > 0 ? `；另有 ${left} 项未收录（联网试卷最多 ${MOST_ITEMS} 题，且不含官方词组）` : ''}${online ? opened : ''}${toGive}`,
   }
 }
 
@@ -270,7 +272,7 @@ export const exportDictation = tool({
     answerPolicy: enumeration(['immediate', 'manual', 'scheduled']),
     format: enumeration(['pdf', 'csv']),
     itemIds: strings,
-    quantity: integer(1, 25_000),
+    quantity: described(integer(1, 25_000), '按原来顺序的前几个；要随机抽，就从范围里挑好，把英文写进itemIds'),
     scope: enumeration([
       ...['today_reviewed', 'today_learned', 'today_wrong', 'yesterday_wrong', 'due_review', 'today_new_plan', 'weak', 'error_history'],
       ...['learning', 'consolidating', 'custom', 'mastered', 'unseen', 'all'],

@@ -50,7 +50,12 @@ it('prints what was learnt today, in any book, as it was asked for', async () =>
   const online = { wordbookQuery: 'ielts', quantity: 3, direction: 'zh_to_en' }
   const call = newCall()
   const paper = await exportDictation.execute(online, call)
-  expect(paper).toMatchObject({ outputMode: 'online', itemCount: 3, paperId: expect.any(String) })
+  expect(paper).toMatchObject({
+    outputMode: 'online',
+    itemCount: 3,
+    paperId: expect.any(String),
+    summary: expect.stringMatching(/，前 3 项/),
+  })
   // The page was closed before the result was kept.
   expect(await exportDictation.execute(online, { ...call, callId: 'again' })).toMatchObject({ paperId: paper.paperId })
   expect(await exportDictation.execute({ direction: 'guide' }, newCall())).toMatchObject({
