@@ -8,10 +8,14 @@ import {
 } from '../../../cloud/content.ts'
 import { AppError } from '../../../cloud/errors.ts'
 import { getWordErrorSummary } from '../../../cloud/learning/diagnosis.ts'
+import { progressIsWhole } from '../../../core/store/persist.ts'
 import { type AppendixCategory, appendices } from '../../../courses/appendices.ts'
 import { titleKey } from '../../../courses/titles.ts'
+import type { DictionarySearchResult } from '../../../dictionary/hits.ts'
 import { searchGlobalDictionary } from '../../../dictionary/search.ts'
 import { textOf } from '../../../engine/loose.ts'
+import { isManualMastered } from '../../../learning/mastery.ts'
+import { progressFor } from '../../../learning/progress.ts'
 import { getAllFavorites, getPersonalWordbookItems, getPersonalWordbooks } from '../../../private_library/favourite-lists.ts'
 import { loadWordRelations, relationsOfWord } from '../../../study/card/word-relations.ts'
 import { normalize } from '../keys.ts'
@@ -277,15 +281,28 @@ export const readBuiltinContent = tool({
 
 // The dictionary
 
+/** When the learner began with it, and when it comes next. Nothing where that is unknown. */
+function studied({ content_type, word_id, phrase_id, user_entry_id, display_text }: DictionarySearchResult) {
+  if (!progressIsWhole()) return {}
+  const item = { contentType: content_type, contentId: word_id ?? phrase_id ?? user_entry_id ?? '', word: display_text }
+  const { firstStudied, nextDue } = progressFor(item) ?? {}
+  if (!firstStudied) return { studiedAt: null }
+  const mastered = isManualMastered(item)
+  const next = nextDue && !mastered ? { nextReviewAt: new Date(nextDue).toISOString() } : { mastered }
+  return { studiedAt: new Date(firstStudied).toISOString(), ...next }
+}
+
 export const searchDictionary = tool({
   name: 'search_dictionary',
   title: '查词',
   reads: true,
-  description: '下滑/全局查词：英文、词组、中文释义；数量用get_search_library_stats。',
+  description:
+    '下滑/全局查词：英文、词组、中文释义；studiedAt是本人开始背它的时间，null是没背过，nextReviewAt是下次复习。数量用get_search_library_stats。',
   inputSchema: object({ query: text(80), limit: integer(1, 30) }, ['query']),
   async work({ query, limit = 20 }, context) {
     const answer = await run(context, () => searchGlobalDictionary(query, { signal: context.signal }))
-    return { ...answer, results: answer.results.slice(0, limit), source: 'global-dictionary-search' }
+    const results = answer.results.slice(0, limit).map(result => ({ ...result, ...studied(result) }))
+    return { ...answer, results, source: 'global-dictionary-search' }
   },
 })
 

@@ -7,6 +7,7 @@ import { setWebLearningHydratedOwner } from '../../../core/store/persist.ts'
 import { makeDue } from '../../../learning/due.fixture.ts'
 import { setLine } from '../../../private_library/library.fixture.ts'
 import { confirm } from '../confirm.ts'
+import { searchDictionary } from '../content/builtin.ts'
 import { assistantOf, newCall } from '../context.fixture.ts'
 import { batchMasterWords, listReviewWords } from './review-words.ts'
 
@@ -30,6 +31,13 @@ it('marks the listed words after a later yes of the learner, and calls it done w
   expect(await listReviewWords.work({ limit: 1 }, newCall())).toMatchObject({ total: 2, hasMore: true, items: [{ reviewCount: 0 }] })
 
   const [first, second, notDue] = entries.map(({ lemma }) => lemma!)
+  // What isn't due may have been learnt all the same.
+  for (const [query, studiedAt] of [
+    [first, expect.any(String)],
+    [notDue, null],
+  ]) {
+    expect(await searchDictionary.execute({ query, limit: 1 }, newCall())).toMatchObject({ results: [{ display_text: query, studiedAt }] })
+  }
   const turn = (userTurn: number, words: string[], pressed = '') =>
     batchMasterWords.execute({ words, confirmed: true }, newCall({ userTurn, pressed }))
   let asked = ''

@@ -23,7 +23,8 @@ export const listReviewWords = tool({
   name: 'list_review_words',
   title: '读取待复习词汇',
   reads: true,
-  description: '读取当前账号待复习词条列表（含词义、复习次数、错题次数与薄弱分），用于筛选简单词或查看复习队列。',
+  description:
+    '读取当前账号待复习词条列表（含词义、复习次数、错题次数与薄弱分），用于筛选简单词或查看复习队列。只有到期的（history是其中积压已久的）；某个词背过没有，看search_dictionary。',
   inputSchema: object({ scope: enumeration(['due', 'history']), query: text(120), offset: integer(0, 10_000), limit: integer(1, 200) }),
   accountData: true,
   /** `history`: what is due and lies outside the review window. */
