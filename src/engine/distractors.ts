@@ -39,7 +39,7 @@ export interface Distractor {
   /** It stood in the last question about the target. */
   previous: boolean
   score: number
-  /** 0 known to be confused, 1 similar spelling, 2 the same kind, 3 any other. */
+  /** 0 known to be confused, 1 similar spelling, 2 the same kind, 3 any other, 4 a phrase beside a word or a word beside a phrase. */
   tier: number
   similarity: number
   distance: number
@@ -161,7 +161,10 @@ export function distractorsFor(
     if ((item.contentId === target.contentId && item.contentType === type) || lower === text.toLowerCase()) return false
     return (direction === 'zh_to_en' ? item.word : rawMeaningOf(item)) !== ''
   }
-  const isSameKind = (position: number) => pool.kindOf(position) === kind
+  const likeness = (position: number) => {
+    const other = pool.kindOf(position)
+    return other === kind ? 2 : (other === 'phrase') === (kind === 'phrase') ? 3 : 4
+  }
 
   const rank = (position: number): Distractor => {
     const candidate = candidates[position]
@@ -169,15 +172,15 @@ export function distractorsFor(
     const statistic = personal ? valueFor(personalConfusionStats, candidate) : undefined
     const signal = relation || statistic ? personalizedDistractorSignal(relation, statistic, direction, now) : NO_SIGNAL
     const similarity = similar.get(position) ?? 0
-    const sameKind = isSameKind(position)
+    const like = likeness(position)
     const confusion = confused.has(position)
-    const heuristic = (confusion ? 2.4 : 0) + 3 * signal.baseWeight + 1.25 * similarity + (sameKind ? 0.35 : 0)
+    const heuristic = (confusion ? 2.4 : 0) + 3 * signal.baseWeight + 1.25 * similarity + (like === 2 ? 0.35 : 0)
     return {
       candidate,
       signal,
       previous: previous.has(position),
       score: personal ? heuristic + signal.personalWeight : 0,
-      tier: confusion ? 0 : similarity ? 1 : sameKind ? 2 : 3,
+      tier: confusion ? 0 : similarity ? 1 : like,
       similarity,
       distance: Math.abs(candidate.order - order),
       jitter: jitters[position],
@@ -187,9 +190,9 @@ export function distractorsFor(
   const special = new Set([...confused, ...previous, ...similar.keys(), ...related])
   const standingOut = [...special].filter(fits).map(rank)
   function* others() {
-    for (const sameKind of [true, false]) {
+    for (const like of [2, 3, 4]) {
       for (const positions of pool.outwards(order)) {
-        const fitting = positions.filter(position => !special.has(position) && isSameKind(position) === sameKind && fits(position))
+        const fitting = positions.filter(position => !special.has(position) && likeness(position) === like && fits(position))
         yield* fitting.map(rank).sort(compare)
       }
     }

@@ -43,12 +43,10 @@ export const kindOf = (item: QuestionItem) => (isPhrase(item.word) ? 'phrase' : 
 
 /**
  * Whether an item can stand beside one of this type, what is more like it first. A list of one's own is asked from itself, whatever is known of
- * its entries: among phrases of elsewhere, the right one would be the only one that its learner has seen. But a word stands among words.
+ * its entries: among phrases of elsewhere, the right one would be the only one that its learner has seen.
  */
-export const fitsBeside = (type: ContentType, { contentType, word, userWordbookId }: QuestionItem) =>
-  type === 'word'
-    ? contentType === 'word' || (contentType === 'unmatched' && !isPhrase(word))
-    : type === 'unmatched' || contentType !== 'word' || Boolean(userWordbookId)
+export const fitsBeside = (type: ContentType, { contentType, userWordbookId }: QuestionItem) =>
+  contentType === type || type === 'unmatched' || contentType === 'unmatched' || Boolean(userWordbookId)
 
 /** Finds the positions of equal names. */
 function indexOf(names: readonly string[]): (name: string) => number[] {

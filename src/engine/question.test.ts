@@ -80,9 +80,14 @@ describe('every question', () => {
         expect(texts(options.map(({ content }) => content))).toEqual(texts(alike))
       }
     }
-    // The only phrase of a list has its words beside it, but no others.
-    const [only] = list('phrase', 'give up 放弃')
-    expect(texts(optionPool('phrase', [[only, ...words], official]))).toEqual(texts([only, ...words, official[0]]))
+    // The only phrase of a list has its words beside it, and its only word the phrases.
+    for (const [only, others] of [
+      [list('phrase', 'give up 放弃')[0], words],
+      [list('word', 'besides 除此之外')[0], phrases],
+    ] as const) {
+      const pool = optionPool(only.contentType, [[only, ...others], official])
+      expect(pool).toEqual([only, ...others, official.find(({ contentType }) => contentType === only.contentType)])
+    }
   })
 
   it('is the same for the same seed, on every machine', () => {

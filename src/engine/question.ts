@@ -93,6 +93,8 @@ export function generateQuestion<Item extends QuestionItem>(
   const correctKey = labelKey(correctLabel)
   const safe: (Distractor & { label: string; labelKey: string })[] = []
   for (const distractor of distractorsFor(item, poolOf(pool), direction, options, random)) {
+    // What has nothing in common with the target is for books that hold little else.
+    if (safe.length >= DISTRACTORS && distractor.score === 0) break
     const content = distractor.candidate.item
     if (meaningsConflict(item, content, strict) || (strict && synonymMeaningsConflict(item, content, synonymGroups))) continue
     const label = labelOf(content)
@@ -100,7 +102,7 @@ export function generateQuestion<Item extends QuestionItem>(
     if (ambiguousLabels(key, correctKey)) continue
     if (safe.some(other => ambiguousLabels(key, other.labelKey) || meaningsConflict(content, other.candidate.item, strict))) continue
     safe.push({ ...distractor, label, labelKey: key })
-    if (safe.length === (personal ? SAFE_LIST : DISTRACTORS)) break
+    if (safe.length === SAFE_LIST) break
   }
   if (!safe.length) throw new Error('当前词暂时无法生成无歧义选项')
 
