@@ -58,10 +58,15 @@ export async function elsewhere<Answer = Record<string, never>>(
 
 const realFetch = fetch
 
-/** What the line does with this page's requests: `lost` arrive, but their answers don't; `crowded`: the service has no time for them. */
-export function setLine(line: 'good' | 'offline' | 'lost' | 'crowded') {
+/**
+ * What the line does with this page's requests: `lost` arrive, but their answers don't; `silent`: nothing comes until the page gives up;
+ * `crowded`: the service has no time for them.
+ */
+export function setLine(line: 'good' | 'offline' | 'lost' | 'silent' | 'crowded') {
   window.fetch = async (...request) => {
     if (line === 'offline') throw new TypeError('Failed to fetch')
+    if (line === 'silent')
+      return new Promise((_, fail) => request[1]?.signal?.addEventListener('abort', () => fail(request[1]!.signal!.reason)))
     if (line === 'crowded') return Response.json({ error: 'TOO_MANY_REQUESTS' }, { status: 429 })
     const answer = await realFetch(...request)
     if (line === 'lost') throw new TypeError('Failed to fetch')

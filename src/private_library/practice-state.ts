@@ -1,4 +1,5 @@
 import { AppError, errorStatus } from '../cloud/errors.ts'
+import { inTime } from '../core/failure.ts'
 import { isUuid } from '../engine/uuid.ts'
 import type { FavoritePractice } from './records.ts'
 import { isUnanswered, request } from './requests.ts'
@@ -13,6 +14,8 @@ interface Answer {
 }
 
 const FRESH_MS = 15_000
+/** Where the device has the practice, nobody waits longer for what another one may have done. */
+export const PATIENCE_MS = 3000
 /** Per book. */
 const readAt = new Map<string, number>()
 const saves = new Map<string, Promise<Answer>>()
@@ -53,13 +56,15 @@ interface PracticeCopy extends FavoritePractice {
 /** Where the practice goes on: from what this device hasn't sent, or from what the service has. */
 export async function getFavoritePractice(book: string, { force = false } = {}): Promise<PracticeCopy> {
   const run = await open(book)
+  const copy = () => recordOf(`practice:${book}`)?.data
+  const isFresh = () => saves.has(book) || Math.abs(Date.now() - (readAt.get(book) ?? 0)) < FRESH_MS
+  if (!force && copy() && isFresh()) return copy()!
   // One that was queued behind it may have begun as it ended.
   while (saves.has(book)) await run.after(saves.get(book)!.catch(() => {}))
-  const here = recordOf(`practice:${book}`)?.data
-  if (!force && here && Math.abs(Date.now() - (readAt.get(book) ?? 0)) < FRESH_MS) return here
   let read = reads.get(book)
   if (!read) {
-    read = readPractice(run, book).finally(() => reads.get(book) === read && reads.delete(book))
+    const ask = (signal?: AbortSignal) => readPractice(run, book, signal)
+    read = (copy() ? inTime(ask, PATIENCE_MS) : ask()).finally(() => reads.get(book) === read && reads.delete(book))
     reads.set(book, read)
   }
   try {
@@ -71,9 +76,9 @@ export async function getFavoritePractice(book: string, { force = false } = {}):
   }
 }
 
-async function readPractice(run: LibraryRun, book: string): Promise<FavoritePractice> {
-  await repeatSave(run, book)
-  const { state, revision } = await request<Answer>(run, pathOf(book))
+async function readPractice(run: LibraryRun, book: string, signal?: AbortSignal): Promise<FavoritePractice> {
+  await repeatSave(run, book, signal)
+  const { state, revision } = await request<Answer>(run, pathOf(book), { signal })
   const practice = await changeRecords(run, async changes => {
     const now = (await changes.record(`practice:${book}`))?.data
     // Another page of this browser may have gone on while the service was asked.
@@ -88,19 +93,24 @@ async function readPractice(run: LibraryRun, book: string): Promise<FavoritePrac
 }
 
 /** A save whose answer never came may have arrived. What the learner did after it is built on that, and no other device's practice. */
-async function repeatSave(run: LibraryRun, book: string) {
+async function repeatSave(run: LibraryRun, book: string, signal?: AbortSignal) {
   const attempt = recordOf(`practice:${book}`)?.data.attempt
   if (!attempt) return
   try {
-    await put(run, book, attempt)
+    await put(run, book, attempt, signal)
   } catch (error) {
     if (errorStatus(error) !== 409) throw error
   }
 }
 
 /** One save, and what the device has once the service has taken it. */
-async function put(run: LibraryRun, book: string, { state, revision, operationId }: NonNullable<FavoritePractice['attempt']>) {
-  const answer = await request<Answer>(run, pathOf(book), { method: 'PUT', body: { state, revision, operation_id: operationId } })
+async function put(
+  run: LibraryRun,
+  book: string,
+  { state, revision, operationId }: NonNullable<FavoritePractice['attempt']>,
+  signal?: AbortSignal,
+) {
+  const answer = await request<Answer>(run, pathOf(book), { method: 'PUT', body: { state, revision, operation_id: operationId }, signal })
   await changeRecords(run, async changes => {
     const now = (await changes.record(`practice:${book}`))?.data
     // The learner went on meanwhile.

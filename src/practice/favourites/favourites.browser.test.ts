@@ -86,6 +86,27 @@ it('practises a book beside the own study, goes on on another device, and marks 
   expect(state.study.question?.contentId).not.toBe(shown.contentId)
 })
 
+it('goes on with what the device has while the line is silent', async () => {
+  await toggleFavorite(apple)
+  await toggleFavorite(takeOff)
+  await openBook()
+  await flush()
+  answer(false)
+  await expect.poll(() => whatWaits()).toEqual([])
+  const [asked, pressed] = [options(), performance.now()]
+  openLibraryOf(ann)
+  setLine('silent')
+  await ready()
+  await openBook()
+  expect([state.study.phase, options()]).toEqual(['FEEDBACK', asked])
+  studyRun()?.detail()
+  studyRun()?.exit()
+  // The last step is still on its way.
+  await openBook()
+  expect(state.study.phase).toBe('ITEM_STUDY')
+  expect(performance.now() - pressed).toBeLessThan(20_000)
+}, 25_000)
+
 it.each([
   ['goes on', false],
   ['was opened anew', true],

@@ -2,7 +2,7 @@ import { getLearningItemsByIds } from '../../cloud/content.ts'
 import { AppError } from '../../cloud/errors.ts'
 import type { StudyRun } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
-import { failureText } from '../../core/failure.ts'
+import { failureText, inTime } from '../../core/failure.ts'
 import { html } from '../../core/markup.ts'
 import { ownOutboxes } from '../../core/outbox.ts'
 import { toast } from '../../core/page/display.ts'
@@ -23,9 +23,9 @@ import { currentStudyContentByIdentity } from '../../learning/item-content.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
 import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { personalWordbooks } from '../../private_library/books.ts'
-import { getPersonalWordbookItems } from '../../private_library/favourite-lists.ts'
+import { favoriteSnapshot, getPersonalWordbookItems } from '../../private_library/favourite-lists.ts'
 import { isRefusal } from '../../private_library/outbox.ts'
-import { getFavoritePractice, saveFavoritePractice, saveLocalFavoritePractice } from '../../private_library/practice-state.ts'
+import { getFavoritePractice, PATIENCE_MS, saveFavoritePractice, saveLocalFavoritePractice } from '../../private_library/practice-state.ts'
 import type { Favorite } from '../../private_library/records.ts'
 import { ready, recordOf, recordsOf } from '../../private_library/store.ts'
 import { warmCandidates } from '../../study/content/candidates.ts'
@@ -172,8 +172,11 @@ async function practise(book: Practising['book']): Promise<boolean> {
   const earlier = queues.get(bookId)
   refused.delete(bookId)
   const [favorites, record] = await Promise.all([
-    getPersonalWordbookItems(bookId),
-    Promise.resolve(earlier?.flush()).then(() => getFavoritePractice(bookId, { force: earlier?.conflicted() })),
+    // The page that lists them brings them up to date.
+    getPersonalWordbookItems(bookId, { cached: favoriteSnapshot().complete }),
+    inTime(async () => earlier?.flush(), PATIENCE_MS)
+      .catch(() => {})
+      .then(() => getFavoritePractice(bookId, { force: earlier?.conflicted() })),
   ])
   const items = await favoriteStudyItems(favorites, book.name)
   if (!current()) return false
