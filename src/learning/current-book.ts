@@ -117,17 +117,11 @@ export function currentBookCode(): string {
   return currentBook()?.code || (library.contentType === 'phrase' ? library.selectedPhraseBookCode : library.selectedBookCode) || ''
 }
 
-/** The user's word book in study: one that was given in the revision that was given, an own one whatever becomes of it. */
-export function userWordbookInStudy(): string[] {
-  const { activeUserWordbookId, activeUserAssignment } = state.library
-  return [activeUserWordbookId ?? '', activeUserAssignment?.revision_id ?? '', activeUserAssignment?.id ?? '']
-}
-
-/** Which book, of whom, on which day: a session built under another key is not resumed. */
+/** Which book, of whom, on which day: a session built under another key is not resumed. A word book's next version is the same book. */
 export function currentStudyContextKey(): string {
   const { library } = state
   const book = hasActiveUserWordbookStudy()
-    ? ['user-wordbook', ...userWordbookInStudy()]
+    ? ['user-wordbook', library.activeUserWordbookId]
     : [library.contentType, String(currentBook()?.id ?? ''), currentBookCode()]
   return JSON.stringify([learningStoreOwnerId(), ...book, processedStudyDay()])
 }

@@ -277,7 +277,11 @@ test('a student goes on with the version of a word book that the teacher gives i
   const task = { studentIds: [learner.id], startDate: '2020-01-01', dueDate: '2098-01-01' }
   const [before] = await books.assignTeacherWordbook({ ...task, revisionId: first.revision_id })
   signIn(learner)
+  await hydrateLocalLearningState()
+  state.ui.lastFullSyncAt = Date.now()
   await activateUserWordbookStudy((await books.getUserWordbooks('assigned')).find(({ assignment }) => assignment?.id === before.id)!)
+  const { sessionId } = ensureStudySession('new')!
+  const question = prepareCurrentQuestion()
   signInAs(teacher)
   const next = { ...request('第三单元', 'zyx', 'tsr'), wordbookId: first.wordbook_id, expectedRevisionId: first.revision_id }
   const { revision_id: revisionId } = await books.publishTeacherWordbookRevision(next)
@@ -285,6 +289,8 @@ test('a student goes on with the version of a word book that the teacher gives i
   signInAs(learner)
   await updateLibrary()
   expect([words(), state.library.activeUserAssignment?.id]).toEqual([['zyx', 'tsr'], given.id])
+  expect(ensureStudySession('new')!.sessionId).toBe(sessionId)
+  expect(prepareCurrentQuestion(), 'which may be about to be answered').toEqual(question)
   // Nobody is late with the words that only the first one had.
   const found = (await books.getUserWordbooks('assigned')).find(({ assignment }) => assignment?.id === before.id)
   expect(wordbookAssignmentState(found?.assignment, '2099-01-01').label).toBe('已结束')

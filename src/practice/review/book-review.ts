@@ -9,13 +9,7 @@ import { change } from '../../engine/change.ts'
 import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
 import { timestampOf } from '../../engine/study-day.ts'
 import type { ItemIdentity, ItemIdentityKey, LearningEvent, StudyItem } from '../../engine/types.ts'
-import {
-  currentBook,
-  currentBookCode,
-  currentBookTitle,
-  hasActiveUserWordbookStudy,
-  userWordbookInStudy,
-} from '../../learning/current-book.ts'
+import { currentBook, currentBookCode, currentBookTitle, hasActiveUserWordbookStudy } from '../../learning/current-book.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
 import { progressFor } from '../../learning/progress.ts'
 import { forgetAnswers, type KeptAnswer, keepAnswers, keepRound, readAnswers, readRound } from './round-store.ts'
@@ -42,10 +36,10 @@ onAccountSwitch(() => {
   preparedAt = 0
 })
 
-/** The book in study, as its round names it. */
+/** The book in study, as its round names it: one that was given in the revision that was given, an own one whatever becomes of it. */
 export function currentScope(): string {
   const { library } = state
-  if (hasActiveUserWordbookStudy()) return `user:${userWordbookInStudy().slice(0, 2).join(':')}`
+  if (hasActiveUserWordbookStudy()) return `user:${library.activeUserWordbookId}:${library.activeUserAssignment?.revision_id ?? ''}`
   return `${library.contentType === 'phrase' ? 'phrase' : 'word'}:${currentBook()?.id || currentBookCode()}`
 }
 
