@@ -13,6 +13,7 @@ export const firstDay: [step: string, run: (walk: Walk, address: string) => Prom
   ['a text sent to the assistant', sendFile],
   ['a dictation paper made', makePaper],
   ['its answers read, and the way back', readAnswers],
+  ['a list of words read', readList],
   ["home's figures after a reload", reload],
 ]
 
@@ -176,6 +177,15 @@ async function readAnswers(walk: Walk, address: string) {
   await tab(walk, 'books')
   await walk.press('＋ 创建')
   await walk.until('the book that was begun', `return document.querySelector('.modal [name="title"]')?.value === 'Words of the sea'`)
+}
+
+async function readList(walk: Walk) {
+  const { press, fill, until } = walk
+  await tab(walk, 'books')
+  await press('＋ 创建')
+  await fill('.modal [name="source"]', 'go went gone 去')
+  await press('预览匹配结果')
+  await until('the word without its forms', `return document.querySelector('.import li input')?.value === 'go'`)
 }
 
 async function reload(walk: Walk, address: string) {
