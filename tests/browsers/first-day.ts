@@ -183,6 +183,7 @@ async function readList(walk: Walk) {
   const { press, fill, until } = walk
   await tab(walk, 'books')
   await press('＋ 创建')
+  await fill('.modal [name="title"]', 'Verbs')
   await fill('.modal [name="source"]', 'go went gone 去')
   await press('预览匹配结果')
   await until('the word without its forms', `return document.querySelector('.import li input')?.value === 'go'`)
