@@ -69,6 +69,7 @@ it('serves a student', async () => {
     ['get_wordbook_draft', { draftId, limit: 1 }, { entries: [{ senses: [{ meaning_zh: '抛弃' }] }], nextOffset: 1 }],
     ['save_wordbook', { draftId }, { verified: true, itemCount: 2 }],
     ['get_learning_data', {}, { tasks: [], assessments: [], days: [{ newWords: 3, newPhrases: 1, reviewed: 7, correct: 8, wrong: 2 }] }],
+    ['get_learning_data', {}, { modelResult: { months: [{ studyDays: 1, new: 4, reviewed: 7 }] } }],
   ])
   const { wordbooks } = await call('list_wordbooks')
   expect(wordbooks).toMatchObject([{ title: '生词' }])

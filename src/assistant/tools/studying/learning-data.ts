@@ -11,7 +11,7 @@ import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem, wor
 import { getLearningTasksForStudent } from '../../../cloud/teaching/tasks.ts'
 import { progressSummary } from '../../../learning/counts.ts'
 import { directionGap } from '../../../teaching/diagnosis-rules.ts'
-import { type DailyRow, dailyValue, ownDailyRows } from '../../../teaching/statistics.ts'
+import { activeStudyDays, type DailyRow, dailyValue, learningTotals, ownDailyRows } from '../../../teaching/statistics.ts'
 import { askingOf, assignedWordbooks } from '../../../teaching/student-data.ts'
 import { dateKey } from '../keys.ts'
 import { boolean, idOrName, integer, object, text } from '../schema.ts'
@@ -78,6 +78,18 @@ const daysShown = (rows: readonly DailyRow[]) =>
     seconds: dailyValue(day, 'seconds'),
   }))
 
+const MONTHS_SHOWN = 24
+
+/** What the days of each month add up to, words and phrases together: the single days soon begin in the middle of one. */
+function monthsShown(rows: readonly DailyRow[]) {
+  const monthOf = ({ study_date = '' }: DailyRow) => study_date.slice(0, 7)
+  return [...new Set(rows.map(monthOf))].slice(0, MONTHS_SHOWN).map(month => {
+    const days = rows.filter(row => monthOf(row) === month)
+    const { newWords, reviewWords, seconds } = learningTotals(days)
+    return { month, studyDays: activeStudyDays(days).size, new: newWords, reviewed: reviewWords, seconds }
+  })
+}
+
 /** What the model is shown of a student: sums in place of a row for every word. */
 function studentSummary(student: StudentData, weak: number) {
   const { profile, progress, ownEntries, known, daily, tasks, assignedWordbookItems, settings } = student
@@ -87,6 +99,7 @@ function studentSummary(student: StudentData, weak: number) {
     selectedBook: settings?.selected_book_code ?? null,
     words: { studied, weak, stages: wordStages({ progress, ownEntries, known }) },
     days: daysShown(daily),
+    months: monthsShown(daily),
     tasks: tasksShown(tasks),
     assignedWordbooks: assignedWordbooks(assignedWordbookItems, askingOf(student)).map(({ title, assignment, metrics }) => ({
       title,
@@ -120,7 +133,7 @@ export const getLearningData = tool({
   title: '读取学习数据',
   reads: true,
   description:
-    '读取本人或有权查看学生的完整学情、日记录、词书任务和测评；不把生成内容记成真实成绩。要今天或某一天新学、复习、答错了哪些词，给studyDay（YYYY-MM-DD）。全班一起比用get_teacher_dashboard。',
+    '读取本人或有权查看学生的完整学情、最近的日记录、各月合计（months）、词书任务和测评；不把生成内容记成真实成绩。要今天或某一天新学、复习、答错了哪些词，给studyDay（YYYY-MM-DD）。全班一起比用get_teacher_dashboard。',
   inputSchema: object({ studentId: idOrName('student'), studyDay: text(10) }),
   accountData: true,
   async work({ studentId, studyDay }, context): Promise<ToolResult> {
@@ -147,11 +160,12 @@ export const getLearningData = tool({
       correct: test.correct_count,
       vocabularySize: test.estimated_vocabulary_size,
     }))
-    const days = daysShown(ownDailyRows())
+    const rows = ownDailyRows()
+    const days = daysShown(rows)
     // They hold ids alone.
     const { training_recommendations: _, ...told } = diagnosis
     const work = { tasks: tasksShown(tasks), assignedWordbooks: given.slice(0, TASKS_SHOWN) }
-    const modelResult = { words: { studied, mastered }, diagnosis: told, days, assessments: tests, ...work }
+    const modelResult = { words: { studied, mastered }, diagnosis: told, days, months: monthsShown(rows), assessments: tests, ...work }
     return { diagnosis, assessments, tasks, days, modelResult }
   },
 })
