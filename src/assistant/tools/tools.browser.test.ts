@@ -9,9 +9,10 @@ import { elsewhere, setLine } from '../../private_library/library.fixture.ts'
 import { addWordToPersonalWordbook } from '../../private_library/memberships.ts'
 import { confirm } from './confirm.ts'
 import { assistantOf, done, newCall } from './context.fixture.ts'
+import { calendarDay } from './keys.ts'
 import { clearOwner, get, put, recordKey } from './records.ts'
 import { object, text } from './schema.ts'
-import { getWeakWords, getWordErrorHistory } from './studying/learning-data.ts'
+import { getLearningData, getWeakWords, getWordErrorHistory } from './studying/learning-data.ts'
 import { getNote, listNotes, saveNote } from './studying/notes.ts'
 import { findAccounts } from './teaching/accounts.ts'
 import { adminAccounts, adminConfiguration } from './teaching/administration.ts'
@@ -256,6 +257,13 @@ it('sets a task once, and ends it', async () => {
   expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-02-07' })).toMatchObject({
     summary: expect.stringContaining('；2099-01-01之前仍有之前的任务'),
   })
+  // Of two for the same days, the newest counts.
+  await done(manageLearningTask, { ...same, startDate: calendarDay(), dueDate: '2099-01-31', dailyNewWords: 5 })
+  const listed = await done(manageLearningTask, { action: 'list', studentIds: [student.id] })
+  const { modelResult = {} } = await done(getLearningData, { studentId: student.id })
+  for (const { tasks } of [listed, modelResult] as { tasks: Record<string, unknown>[] }[]) {
+    expect(tasks.flatMap(task => (task.countsToday ? [task.book, task.dailyNewWords ?? task.daily_new_words] : []))).toEqual([name, 5])
+  }
 })
 
 it('appends to a note once, whatever the line does, and never over a newer text', async () => {

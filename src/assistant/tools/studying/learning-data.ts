@@ -1,3 +1,4 @@
+import { getPublishedWordbooks } from '../../../cloud/content.ts'
 import {
   type ErrorSummary,
   getLearningDiagnosisFacts,
@@ -8,12 +9,12 @@ import {
 } from '../../../cloud/learning/diagnosis.ts'
 import { getCompletedVocabularyTests } from '../../../cloud/learning/vocabulary-tests.ts'
 import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem, wordStages } from '../../../cloud/teaching/students.ts'
-import { getLearningTasksForStudent } from '../../../cloud/teaching/tasks.ts'
+import { getLearningTasksForStudent, taskOn } from '../../../cloud/teaching/tasks.ts'
 import { progressSummary } from '../../../learning/counts.ts'
 import { directionGap } from '../../../teaching/diagnosis-rules.ts'
 import { activeStudyDays, type DailyRow, dailyValue, learningTotals, ownDailyRows } from '../../../teaching/statistics.ts'
 import { askingOf, assignedWordbooks } from '../../../teaching/student-data.ts'
-import { dateKey } from '../keys.ts'
+import { calendarDay, dateKey } from '../keys.ts'
 import { boolean, idOrName, integer, object, text } from '../schema.ts'
 import { ownGivenBooks } from '../teaching/assignments.ts'
 import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
@@ -52,10 +53,13 @@ export const getWeakWords = tool({
 const DAYS_SHOWN = 35
 const TASKS_SHOWN = 20
 
-const tasksShown = (tasks: StudentData['tasks']) =>
+/** Of several that are open on a day, the newest counts: whoever doesn't hear it adds them up. */
+const tasksShown = (tasks: StudentData['tasks'], books: readonly { id: string; name: string }[]) =>
   tasks.slice(0, TASKS_SHOWN).map(({ id, book_id, daily_new_words, start_date, due_date, status, note }) => ({
     id,
     bookId: book_id,
+    book: books.find(each => each.id === book_id)?.name,
+    countsToday: id === taskOn(tasks, calendarDay())?.id,
     dailyNewWords: daily_new_words,
     startDate: start_date,
     dueDate: due_date,
@@ -91,7 +95,7 @@ function monthsShown(rows: readonly DailyRow[]) {
 }
 
 /** What the model is shown of a student: sums in place of a row for every word. */
-function studentSummary(student: StudentData, weak: number) {
+function studentSummary(student: StudentData, weak: number, books: Parameters<typeof tasksShown>[1]) {
   const { profile, progress, ownEntries, known, daily, tasks, assignedWordbookItems, settings } = student
   const studied = progress.length + ownEntries.filter(entry => !entry.merged_at).length
   return {
@@ -100,7 +104,7 @@ function studentSummary(student: StudentData, weak: number) {
     words: { studied, weak, stages: wordStages({ progress, ownEntries, known }) },
     days: daysShown(daily),
     months: monthsShown(daily),
-    tasks: tasksShown(tasks),
+    tasks: tasksShown(tasks, books),
     assignedWordbooks: assignedWordbooks(assignedWordbookItems, askingOf(student)).map(({ title, assignment, metrics }) => ({
       title,
       status: assignment.status,
@@ -142,10 +146,11 @@ export const getLearningData = tool({
       if (studentId && studentId !== own) await studentFor(studentId, context)
       return wordsOfDay(dateKey(studyDay, '学习'), studentId || own, context)
     }
+    const books = await run(context, getPublishedWordbooks)
     if (studentId && studentId !== own) {
       const student = await run(context, () => getStudentDashboard(studentId))
       const weak = await weakItems(context, studentId)
-      return { ...student, modelResult: studentSummary(student, weak.length) }
+      return { ...student, modelResult: studentSummary(student, weak.length, books) }
     }
     const facts = await run(context, () => getLearningDiagnosisFacts())
     const diagnosis = { ...facts, directions: { ...facts.directions, en_minus_zh_gap_pp: directionGap(facts) } }
@@ -164,7 +169,7 @@ export const getLearningData = tool({
     const days = daysShown(rows)
     // They hold ids alone.
     const { training_recommendations: _, ...told } = diagnosis
-    const work = { tasks: tasksShown(tasks), assignedWordbooks: given.slice(0, TASKS_SHOWN) }
+    const work = { tasks: tasksShown(tasks, books), assignedWordbooks: given.slice(0, TASKS_SHOWN) }
     const modelResult = { words: { studied, mastered }, diagnosis: told, days, months: monthsShown(rows), assessments: tests, ...work }
     return { diagnosis, assessments, tasks, days, modelResult }
   },

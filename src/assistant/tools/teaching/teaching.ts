@@ -307,9 +307,11 @@ export const manageLearningTask = tool({
       const students = canManageTeacherContent() ? (named ?? (await accounts(context))) : null
       const books = await run(context, getPublishedWordbooks)
       const found = await Promise.all(
-        (students ?? [{ id: context.identity.userId!, display_name: '' }]).map(async ({ id, display_name: student }) =>
-          (await tasksOf(id)).map(task => ({ ...task, ...(student && { student }) })),
-        ),
+        (students ?? [{ id: context.identity.userId!, display_name: '' }]).map(async ({ id, display_name: student }) => {
+          const tasks = await tasksOf(id)
+          const today = taskOn(tasks, calendarDay())
+          return tasks.map(task => ({ ...task, countsToday: task === today, ...(student && { student }) }))
+        }),
       )
       const tasks = found.flat().map(task => ({ ...task, book: books.find(({ id }) => id === task.book_id)?.name }))
       const wordbooks = await (students ? givenBooksOf(context, students) : ownGivenBooks(context))
