@@ -137,7 +137,7 @@ export const getLearningData = tool({
   title: '读取学习数据',
   reads: true,
   description:
-    '读取本人或有权查看学生的完整学情、最近的日记录、各月合计（months）、词书任务和测评；不把生成内容记成真实成绩。要今天或某一天新学、复习、答错了哪些词，给studyDay（YYYY-MM-DD）。全班一起比用get_teacher_dashboard。',
+    '读取本人或有权查看学生的完整学情、最近的日记录、各月合计（months）、词书任务和测评；words是所有词书合计；不把生成内容记成真实成绩。要今天或某一天新学、复习、答错了哪些词，给studyDay（YYYY-MM-DD）。全班一起比用get_teacher_dashboard。',
   inputSchema: object({ studentId: idOrName('student'), studyDay: text(10) }),
   accountData: true,
   async work({ studentId, studyDay }, context): Promise<ToolResult> {

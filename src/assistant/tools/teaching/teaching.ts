@@ -94,7 +94,7 @@ export const coachWords = tool({
   title: '单词带背',
   reads: ['overview', 'book', 'get'],
   description:
-    '调用原单词带背流程读取、准备或恢复课堂；paper仅记录用户明确说已实际教过的词，master按明确指令标记，都要给含有这些词的官方词书bookId。保存真实记录，不代学生作答。',
+    '调用原单词带背流程读取、准备或恢复课堂；book是学生在一本官方词书里背了多少；paper仅记录用户明确说已实际教过的词，master按明确指令标记，都要给含有这些词的官方词书bookId。保存真实记录，不代学生作答。',
   inputSchema: object(
     {
       action: enumeration(['overview', 'book', 'prepare', 'get', 'start', 'paper', 'master']),
