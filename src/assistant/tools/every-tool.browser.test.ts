@@ -5,6 +5,7 @@ import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import { dailyRecord } from '../../learning/daily-record.ts'
+import { makeDue } from '../../learning/due.fixture.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
 import { confirm } from './confirm.ts'
 import { assistantOf, newCall } from './context.fixture.ts'
@@ -74,8 +75,13 @@ it('serves a student', async () => {
   const { wordbooks } = await call('list_wordbooks')
   expect(wordbooks).toMatchObject([{ title: '生词' }])
   const [{ id: wordbookId }] = wordbooks as { id: string }[]
+  makeDue(id)
   await expectAll([
-    ['get_wordbook', { wordbookId: '生词' }, { modelResult: { wordbookId } }],
+    [
+      'get_wordbook',
+      { wordbookId: '生词' },
+      { modelResult: { wordbookId, items: [{ word: 'abandon', studied: true }, { word: 'ability' }] } },
+    ],
     ['manage_favorite_wordbook', { action: 'create', name: '作文' }, { verified: true }],
     ['change_favorite', { action: 'add', items: [{ word: 'abandon' }], wordbookId: '作文' }, { summary: '“abandon”已加入“作文”' }],
     // Nobody has to say that it is a phrase, or below a word of their own.

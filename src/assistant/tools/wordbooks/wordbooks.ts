@@ -10,9 +10,11 @@ import {
   type WordbookPage,
 } from '../../../cloud/wordbooks.ts'
 import { canManageTeacherContent } from '../../../core/routes.ts'
+import { countsFor } from '../../../engine/items.ts'
 import { normalizeVocabularyDisplay } from '../../../engine/spelling.ts'
 import { isUuid } from '../../../engine/uuid.ts'
 import { studyItemCache } from '../../../learning/item-cache.ts'
+import { progressFor } from '../../../learning/progress.ts'
 import { CHINESE, HEADWORD } from '../../../library/import/vocabulary-rows.ts'
 import { openedWordbook } from '../../../library/own/wordbook-items.ts'
 import { getPersonalWordbookItems, getPersonalWordbooks } from '../../../private_library/favourite-lists.ts'
@@ -151,7 +153,7 @@ export const getWordbook = tool({
   title: '读取词书',
   reads: true,
   description:
-    '分页读取词书真实词条，默认20条、最多50条；完整模式同时返回同一页的完整词条资料。按nextOffset继续直至hasMore=false，不能把当前页宣称为整本。服务端决定权限。',
+    '分页读取词书真实词条，默认20条、最多50条；完整模式同时返回同一页的完整词条资料。按nextOffset继续直至hasMore=false，不能把当前页宣称为整本。studied:true是本人背过的词。服务端决定权限。',
   inputSchema: object(
     { wordbookId: text(100), revisionId: text(100), complete: boolean, offset: integer(0, 25_000), limit: integer(1, 50) },
     ['wordbookId'],
@@ -175,10 +177,11 @@ export const getWordbook = tool({
     const end = offset + items.length
     const place = { offset, limit, totalCount, hasMore: end < totalCount, nextOffset: end < totalCount ? end : null }
     const document = complete ? await pageOfDocument(context, revision.id, totalCount, offset, end) : undefined
-    const shown = items.map(({ revision_item_id, display_text, meaning_zh }) => ({
-      revisionItemId: revision_item_id,
-      word: display_text,
-      meaning: meaning_zh,
+    const shown = items.map(item => ({
+      revisionItemId: item.revision_item_id,
+      word: item.display_text,
+      meaning: item.meaning_zh,
+      ...(progressFor({ ...countsFor(item), word: item.display_text })?.firstStudied && { studied: true }),
     }))
     const about = { wordbookId: wordbook.id, title: wordbook.title, revisionId: revision.id, audience: wordbook.audience }
     const more = document !== undefined && { document }
