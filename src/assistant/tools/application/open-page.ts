@@ -57,7 +57,8 @@ export const getContext = tool({
         revisionId: own ? library.activeUserRevisionId : '',
       },
       ...(item && { studying: { word: item.word, meaning: item.meaning } }),
-      dailyNew: plannedTarget(),
+      // What every day begins with stands among the settings.
+      targetOfToday: plannedTarget(),
       ...figures(),
       studyDay: currentStudyDay(),
       ...(memories.length > 0 && { memories }),
