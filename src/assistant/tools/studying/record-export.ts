@@ -28,14 +28,14 @@ async function exportRecords(args: RecordArguments, context: ToolContext): Promi
     if (!(await run(context, () => exportOwnLearningRecords()))) throw actionFailed('学习记录尚未成功导出')
     return { ...done, eventHistory: 'device-retained', summary: '学习记录已导出' }
   }
-  if (ownerId !== userId) await studentFor(ownerId, context)
+  const whose = ownerId === userId ? '' : `${(await studentFor(ownerId, context)).name}的`
   const records = await readRecords(ownerId, period ?? 'all', context)
   const fileName = `Quillora_learning_${ownerId}_${records.exportedAt.replace(/[:.]/g, '-')}.${format}`
   const [type, text] = format === 'csv' ? ['text/csv', tableOf(records)] : ['application/json', JSON.stringify(records)]
   if (!(await run(context, () => saveFile(fileName, type, text)))) throw actionFailed('学习记录下载未完成')
   const { word, phrase, unmatched } = records.events
   const recordCount = word.length + phrase.length + unmatched.length
-  const summary = `学习记录已导出，共 ${recordCount} 次作答`
+  const summary = `${whose}学习记录已导出，共 ${recordCount} 次作答`
   return { ...done, fileName, recordCount, coverage: records.coverage, period: period ?? 'all', summary }
 }
 
