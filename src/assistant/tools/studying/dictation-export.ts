@@ -124,9 +124,9 @@ async function exportPaper(given: DictationArguments, context: ToolContext): Pro
   // Who wanted some at random has to see that these are none.
   const isBeginning = !args.itemIds?.length && items.length < words.items.length
   // Who has asked to set it may believe that the class has it.
-  const { answerPolicy, openAt } = settings
+  const { answerPolicy, openAt } = currentDictationDraft()
   const opened =
-    answerPolicy === 'scheduled' ? `。答案${openAt!.replace('T', ' ')}公布` : answerPolicy === 'manual' ? '。答案由你手动公布' : ''
+    answerPolicy === 'scheduled' ? `。答案${openAt.replace('T', ' ')}公布` : answerPolicy === 'manual' ? '。答案由你手动公布' : ''
   const toGive = online && canManageTeacherContent() ? '。还没有布置给学生，可在页面上点“布置学生”' : ''
   return {
     exported: true,

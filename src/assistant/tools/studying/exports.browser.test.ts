@@ -10,7 +10,7 @@ import { addStudyDays } from '../../../engine/study-day.ts'
 import { setProgress } from '../../../learning/progress.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
 import { loadLibrary } from '../../../library/book.ts'
-import { done, newCall, openLearnersPage } from '../context.fixture.ts'
+import { assistantOf, done, newCall, openLearnersPage } from '../context.fixture.ts'
 import { exportDictation } from './dictation-export.ts'
 import { getWordErrorHistory } from './learning-data.ts'
 import { exportLearningRecords } from './record-export.ts'
@@ -61,6 +61,10 @@ it('prints what was learnt today, in any book, as it was asked for', async () =>
   expect(await exportDictation.execute({ direction: 'guide' }, newCall())).toMatchObject({
     error: { message: '教师提纲仅供教师和管理员使用' },
   })
+  // A teacher's answers stay closed unless something else is said: students would scan the code in vain.
+  assistantOf(await makeAccount('teacher'), 'teacher')
+  await loadLibrary()
+  expect(await done(exportDictation, online)).toMatchObject({ summary: expect.stringContaining('。答案由你手动公布') })
 })
 
 it('prints and lists what went wrong yesterday, and nothing else', async () => {
