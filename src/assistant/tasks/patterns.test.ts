@@ -98,6 +98,8 @@ it('knows who wants something changed in the application, and who says that it w
     ['存好了吗', true],
     ['好的，谢谢', false],
     ['谢谢 顺便把 academic 也收藏了', false],
+    ['谢谢 改成20个', false],
+    ['太辛苦了 少背点', false],
   ]
   for (const [text, nothing] of wordsOnly) expect(ordersNothing(text), text).toBe(nothing)
   const told: [string, boolean][] = [

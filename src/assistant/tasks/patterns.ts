@@ -192,7 +192,7 @@ export const saysItDid = (text: string) =>
 
 /** Who asks or says thanks wants nothing done. 好的，谢谢 may be a yes. */
 export const ordersNothing = (text: string) =>
-  /[?？吗]|没有?$|^(?![好行嗯要可对是o])[^，,。\n]{0,6}(?:谢|辛苦|thank|thx)[^，,。\n]{0,8}$/i.test(text.trim())
+  /[?？吗]|没有?$|^(?![好行嗯要可对是o])[^，,。\n]{0,6}(?:谢|辛苦|thank|thx)[谢了啦哈呀哦你您老师助手syou\s!！~～。.]*$/i.test(text.trim())
 
 const EARLIER_OPERATION =
   /操作记录|内置|直接给我干|重试|核对|核实|保存成功|保存好|存好|完成了吗|成功了吗|继续(?:处理|保存|执行)|(?:刚才|上轮|上次).{0,16}?(?:操作|结果|保存|执行)/
