@@ -431,6 +431,31 @@ test('what a teacher writes of a word elsewhere never reaches those who learn it
   }
 })
 
+test('nobody waits for the words of a book that has grown day by day', async () => {
+  const teacher = await base.person('daily@example.com', 'teacher')
+  const student = await base.person('diligent@example.com', 'student')
+  const items = Array.from({ length: 100 }, (_, n) => item(`zyxo${n}`, { meaning_zh: '义' }))
+  const book = await createForClass(teacher, 80, items)
+  await base.db.exec(`
+    with versions as (
+      insert into user_wordbook_revisions (wordbook_id, version_no) select '${book.wordbook_id}', n from generate_series(2, 200) n returning id
+    ), entered as (
+      insert into user_wordbook_revision_items (revision_id, source_order, user_entry_id, display_text, meaning_zh)
+        select versions.id, source_order, user_entry_id, display_text, meaning_zh
+        from versions, user_wordbook_revision_items where revision_id = '${book.revision_id}'
+    )
+    insert into user_wordbook_assignments (revision_id, teacher_id, student_id, start_date, daily_new_words, status)
+      select id, '${teacher}', '${student}', '2026-01-01', 9, 'expired' from versions;
+    insert into user_unmatched_word_progress (user_id, user_entry_id, wrong_count)
+      select '${student}', user_entry_id, 1 from user_wordbook_revision_items where revision_id = '${book.revision_id}'`)
+  const entries = (await read(teacher, book)).items as unknown as Answer[]
+  const started = process.cpuUsage()
+  const known = await base.call(student, 'get_unmatched_learning_items', { p_entry_ids: `{${entries.map(row => row.user_entry_id)}}` })
+  expect(known).toHaveLength(100)
+  expect(await base.call(student, 'get_student_weak_items', { p_student_id: student })).toHaveLength(100)
+  expect(process.cpuUsage(started).user).toBeLessThan(1_000_000)
+})
+
 test('a word that is another one with its capital letters is an entry of its own', async () => {
   await base.db.exec(`
     insert into words (id, lemma, normalized_lemma) values ('${id(90)}', 'polish', 'polish'), ('${id(91)}', 'March', 'march');

@@ -221,32 +221,47 @@ begin
   );
 end $$;
 
--- Whether somebody can't study what they were given of a book: the teacher has taken it back, or it begins later.
-create function private.cannot_study(p_user_id uuid, p_revision_id uuid) returns boolean
-language sql stable set search_path = '' as $$
-  select coalesce(bool_and(status = 'cancelled' or start_date > (now() at time zone 'Asia/Shanghai')::date), false)
-  from public.user_wordbook_assignments where student_id = p_user_id and revision_id = p_revision_id
-$$;
-
--- An entry as a learner knows it: from the newest revision of an own book, of one that they were given, or that they were asked for on a
--- paper. What a teacher writes of the same word in other books is nothing to them.
-create function private.learned_item(p_user_id uuid, p_entry_id uuid) returns setof private.wordbook_items
+-- Entries as a learner knows them, each from the word book last answered, in the newest revision that they have of it: one that the teacher
+-- has taken back, or that begins later, only where there is no other. Only revisions count that the learner owns, was given or, without these, was
+-- asked for on a paper, whoever reads: what a teacher writes of the same word in other books is nothing to them.
+create function private.known_items(p_user_id uuid, p_entry_ids uuid[]) returns setof private.wordbook_items
 language plpgsql stable set search_path = '' as $$
 begin
   return query
-    select item.* from private.wordbook_items item
-    where item.user_entry_id = p_entry_id and (
-      exists (select from public.user_wordbooks book where book.id = item.user_wordbook_id and book.owner_id = p_user_id)
-      or exists (select from public.user_wordbook_assignments given where given.student_id = p_user_id and given.revision_id = item.revision_id)
-      or private.was_asked(p_user_id, item)
+    with given as materialized (
+      select revision_id, bool_and(status = 'cancelled' or start_date > (now() at time zone 'Asia/Shanghai')::date) as is_closed
+      from public.user_wordbook_assignments where student_id = p_user_id group by revision_id
+    ), entered as (
+      select item.id, item.user_entry_id, revision.wordbook_id, revision.version_no, coalesce(given.is_closed, false) as is_closed,
+        book.owner_id = p_user_id or given.revision_id is not null as own
+      from public.user_wordbook_revision_items item
+      join public.user_wordbook_revisions revision on revision.id = item.revision_id
+      join public.user_wordbooks book on book.id = revision.wordbook_id
+      left join given on given.revision_id = item.revision_id
+      where item.user_entry_id = any (p_entry_ids)
+    ), places as (
+      select *, case when own then wordbook_id else id end as place, bool_or(own) over (partition by user_entry_id) as has_own from entered
     )
-    order by private.cannot_study(p_user_id, item.revision_id), item.version_no desc, item.revision_id limit 1;
+    select distinct on (item.user_entry_id) item.*
+    from private.wordbook_items item
+    left join given on given.revision_id = item.revision_id
+    left join lateral (
+      select max(created_at) as answered_at from public.user_unmatched_learning_events
+      where user_id = p_user_id and user_entry_id = item.user_entry_id
+        and revision_id in (select id from public.user_wordbook_revisions where wordbook_id = item.user_wordbook_id)
+    ) answers on true
+    -- A book that grows word by word has hundreds of revisions, of which each entry needs one.
+    where item.revision_item_id = any (array(
+        select distinct on (user_entry_id, place) id from places where own = has_own
+        order by user_entry_id, place, is_closed, version_no desc
+      ))
+      and (given.revision_id is not null or item.user_wordbook_id in (select id from public.user_wordbooks where owner_id = p_user_id)
+        or private.was_asked(p_user_id, item))
+    order by item.user_entry_id, answers.answered_at desc nulls last, coalesce(given.is_closed, false), item.version_no desc, item.revision_id;
 end $$;
 
--- Entries that somebody has learned, each from the word book last answered, in the newest revision that they have of it: one that the teacher
--- has taken back, or that begins later, only where there is no other. Only revisions count that the learner owns, was given or was asked for on a
--- paper, whoever reads. For others than the learner an official word's progress proves nothing: whoever learns writes there which entry it came
--- from.
+-- Those of the entries that somebody has learned. For others than the learner an official word's progress proves nothing: whoever learns writes
+-- there which entry it came from.
 create function private.learned_items(p_user_id uuid, p_entry_ids uuid[], p_by_learner boolean) returns jsonb
 language plpgsql stable set search_path = '' as $$
 begin
@@ -254,38 +269,13 @@ begin
     raise exception '一次最多读取 100 个词条' using errcode = '22023';
   end if;
   return (
-    select coalesce(jsonb_agg(to_jsonb(known) - 'version_no'), '[]')
-    from (
-      select distinct on (item.user_entry_id) item.*
-      from private.wordbook_items item
-      left join lateral (
-        select max(created_at) as answered_at from public.user_unmatched_learning_events
-        where user_id = p_user_id and user_entry_id = item.user_entry_id
-          and revision_id in (select id from public.user_wordbook_revisions where wordbook_id = item.user_wordbook_id)
-      ) answers on true
-      cross join lateral (
-        select exists (select from public.user_wordbooks where id = item.user_wordbook_id and owner_id = p_user_id)
-          or exists (select from public.user_wordbook_assignments where student_id = p_user_id and revision_id = item.revision_id) as own
-      ) book
-      -- A personal book that grows word by word has hundreds of revisions, of which each entry needs one.
-      where item.revision_item_id = any (array(
-          select distinct on (user_entry_id, place) entered.id
-          from public.user_wordbook_revision_items entered
-          join public.user_wordbook_revisions revision on revision.id = revision_id
-          join public.user_wordbooks book on book.id = wordbook_id
-          cross join lateral (select case when audience = 'personal' and owner_id = p_user_id then book.id else entered.id end as place) places
-          where user_entry_id = any (p_entry_ids)
-          order by user_entry_id, place, version_no desc
-        ))
-        and (
-          exists (select from public.user_unmatched_word_progress where user_id = p_user_id and user_entry_id = item.user_entry_id)
-          or p_by_learner and exists (select from public.user_word_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
-          or p_by_learner and exists (select from public.user_phrase_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
-        )
-        and (book.own or private.was_asked(p_user_id, item))
-      order by item.user_entry_id, book.own desc, answers.answered_at desc nulls last, private.cannot_study(p_user_id, item.revision_id),
-        item.version_no desc, item.revision_id
-    ) known
+    select coalesce(jsonb_agg(to_jsonb(item) - 'version_no'), '[]')
+    from private.known_items(p_user_id, array(
+      select id from unnest(p_entry_ids) id
+      where exists (select from public.user_unmatched_word_progress where user_id = p_user_id and user_entry_id = id)
+        or p_by_learner and exists (select from public.user_word_progress where user_id = p_user_id and source_user_entry_id = id)
+        or p_by_learner and exists (select from public.user_phrase_progress where user_id = p_user_id and source_user_entry_id = id)
+    )) item
   );
 end $$;
 

@@ -414,7 +414,9 @@ begin
       from public.user_unmatched_word_progress p
       join public.user_vocabulary_entries e on e.id = p.user_entry_id
       left join public.user_unmatched_marks mark using (user_id, user_entry_id)
-      left join lateral private.learned_item(p_student_id, p.user_entry_id) source on true
+      left join private.known_items(p_student_id, array(
+        select user_entry_id from public.user_unmatched_word_progress where user_id = p_student_id and (wrong_count > 0 or weakness_score > 0)
+      )) source on source.user_entry_id = p.user_entry_id
       where p.user_id = p_student_id and (p.wrong_count > 0 or p.weakness_score > 0) and p.review_correct_streak < 3
         and p.merged_at is null and mark.is_mastered_override is not true
     ) item

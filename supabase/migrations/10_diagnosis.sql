@@ -32,12 +32,14 @@ begin
           'display_text', coalesce(word.lemma, phrase.display, entry.input_text),
           'meaning_zh', coalesce(phrase.meaning_zh,
             (select raw_meaning from public.wordbook_entries where word_id = word.id order by is_primary desc, source_order limit 1),
-            (select item.meaning_zh from private.learned_item(auth.uid(), entry.id) item), ''))
+            item.meaning_zh, ''))
         order by wrong_count desc, last_wrong_at desc, content_type, content_id)
       from page
       left join public.words word on content_type = 'word' and word.id = content_id
       left join public.phrases phrase on content_type = 'phrase' and phrase.id = content_id
       left join public.user_vocabulary_entries entry on content_type = 'unmatched' and entry.id = content_id
+      left join private.known_items(auth.uid(), array(select content_id from page where content_type = 'unmatched')) item
+        on item.user_entry_id = entry.id
     ), '[]'),
     'offset', start, 'limit', page_size,
     'total_error_words', (select count(*) from items),
