@@ -382,7 +382,8 @@ test('lines that end at the edge of a page make one paragraph', () => {
     'They only turned around the flame',
     'and had no need of me.',
   )
-  for (const text of [poem, poem.toLowerCase(), sentences, glossary, notes]) expect(parseImport(text).content).toBe(text)
+  const code = 'The constructor of a class makes its objects.'
+  for (const text of [poem, poem.toLowerCase(), sentences, glossary, notes, code]) expect(parseImport(text).content).toBe(text)
 
   // Nor does a long row of answers run together.
   const answers = ['proud', 'afraid', 'money', 'air', 'clean', 'sell', 'lost', 'broken', 'red', 'fast', 'home', 'away']

@@ -22,7 +22,12 @@ export const stemOf = (word: string) =>
     .replace(/([^aeiouls])\1$/, '$1')
 
 const SIGNS = new Map(Array.from(COMMON_WORDS.matchAll(/([a-z]+)(\S+)/g), ([, word, signs]) => [word, [...signs]]))
-const MARKS: Record<string, string> = { '？': '?', '！': '!', '“': '"', '「': '"' }
+const MARKS = new Map([
+  ['？', '?'],
+  ['！', '!'],
+  ['“', '"'],
+  ['「', '"'],
+])
 
 /** How much a text says: a Chinese sign is worth about three letters. */
 export const lengthOf = (text: string) => text.length + 2.2 * (text.match(/[\u3001-\u9fff\uff01-\uff5e]/g)?.length ?? 0)
@@ -31,7 +36,7 @@ export function traitsOf(text: string): Traits {
   const words = new Map<string, readonly string[]>()
   const signs = new Set<string>()
   for (const part of text.match(/[A-Za-z]+(?:['’][a-z]+)?|\d+|[?!"“？！「\u3400-\u9fff]/g) ?? []) {
-    const sign = MARKS[part] ?? part.toLowerCase()
+    const sign = MARKS.get(part) ?? part.toLowerCase()
     signs.add(sign)
     if (sign >= '\u3400') continue
     const stem = stemOf(sign)
