@@ -131,8 +131,22 @@ export const listWordbooks = tool({
 
 const invalidPage = (message = '词书分页读取结果无效') => new AppError(message, { code: 'INVALID_PAGE_RESULT' })
 
+interface Entry {
+  wordId?: string
+  phraseId?: string
+  word: string
+  meaning: string | null
+}
+
+/** How many of an official book's entries the learner has begun, whatever book is in study. */
+const studiedCount = (entries: readonly Entry[]) =>
+  entries.filter(({ wordId, phraseId = '', word }) => {
+    const item = { contentType: wordId ? 'word' : 'phrase', contentId: wordId ?? phraseId, word } as const
+    return progressFor(item)?.firstStudied
+  }).length
+
 /** The entries of a book that isn't a user's own, each with its text and meaning. */
-async function entriesOf(context: ToolContext, { kind, book }: Found): Promise<{ word: string; meaning: string | null }[]> {
+async function entriesOf(context: ToolContext, { kind, book }: Found): Promise<Entry[]> {
   const named = book as { id: string; code: string }
   return run(context, async () => {
     if (kind === 'favorite') {
@@ -153,7 +167,7 @@ export const getWordbook = tool({
   title: '读取词书',
   reads: true,
   description:
-    '分页读取词书真实词条，默认20条、最多50条；完整模式同时返回同一页的完整词条资料。按nextOffset继续直至hasMore=false，不能把当前页宣称为整本。studied:true是本人背过的词。服务端决定权限。',
+    '分页读取词书真实词条，默认20条、最多50条；完整模式同时返回同一页的完整词条资料。按nextOffset继续直至hasMore=false，不能把当前页宣称为整本。studied:true是本人背过的词；官方词书给出整本背过几个（studiedCount）。服务端决定权限。',
   inputSchema: object(
     { wordbookId: text(100), revisionId: text(100), complete: boolean, offset: integer(0, 25_000), limit: integer(1, 50) },
     ['wordbookId'],
@@ -166,7 +180,9 @@ export const getWordbook = tool({
       const entries = await entriesOf(context, found)
       if (offset > entries.length) throw invalidPage()
       const title = visibleTitle(book?.title || book?.name, '所选词书')
-      return { kind, wordbook: { id: found.id, title }, title, ...pageOf(entries, { offset, limit }), ...(complete && { document: null }) }
+      const learned = kind !== 'favorite' && { studiedCount: studiedCount(entries) }
+      const page = pageOf(entries, { offset, limit })
+      return { kind, wordbook: { id: found.id, title }, title, ...learned, ...page, ...(complete && { document: null }) }
     }
     const wanted = revisionId || found.revisionId
     const page = await readUserWordbook(context, found.id, { revisionId: wanted, offset, limit, singlePage: true })
