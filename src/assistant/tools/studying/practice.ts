@@ -5,12 +5,15 @@ import { openRoom } from '../../../core/rooms.ts'
 import type { Route } from '../../../core/routes.ts'
 import { type StudyMode, state } from '../../../core/state.ts'
 import { saveState } from '../../../core/store/save.ts'
-import { sameItem } from '../../../engine/items.ts'
+import { sameItem, studyItemCacheKey } from '../../../engine/items.ts'
 import { sessionRemaining } from '../../../engine/session.ts'
 import type { StudyItem } from '../../../engine/types.ts'
 import { currentBookCompletionMetrics } from '../../../learning/counts.ts'
-import { currentBook, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus } from '../../../learning/current-book.ts'
+import { currentBook, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../../../learning/current-book.ts'
+import { studyItemCache } from '../../../learning/item-cache.ts'
 import { allDueProgressEntries, allWeakProgressEntries, historicalDueProgressEntries } from '../../../learning/lists.ts'
+import { isManualMastered } from '../../../learning/mastery.ts'
+import { progressFor } from '../../../learning/progress.ts'
 import { dailyTrainingScopeMatches } from '../../../learning/training-scope.ts'
 import { loadUserWordbookCatalog, selectUserWordbook, userWordbookById } from '../../../library/own/user-wordbooks.ts'
 import { beginStudySession } from '../../../study/begin.ts'
@@ -145,7 +148,7 @@ export const startPractice = tool({
   name: 'start_practice',
   title: '开始学习',
   description:
-    '启动真实学习入口；语法/构词用courseId或courseQuery，语法可在课程名或主题前加初中/高中限定学段，勿用itemIds。只练某几个词时给itemIds（英文即可）：错过的词用weak，不用为此建词书。听拼的scope：today-new、today-review是今天已学、已复习的词。真人作答产生学习成绩。',
+    '启动真实学习入口；语法/构词用courseId或courseQuery，语法可在课程名或主题前加初中/高中限定学段，勿用itemIds。只练某几个词时给itemIds（英文即可）：背过的词都用weak（到没到期都行），不用为此建词书；没背过的先收藏，再练那个收藏词本。听拼的scope：today-new、today-review是今天已学、已复习的词。真人作答产生学习成绩。',
   inputSchema: object(
     {
       mode: enumeration([
@@ -288,15 +291,17 @@ const KEPT: Partial<Record<string, { items(): readonly unknown[]; none: string }
   weak: { items: allWeakProgressEntries, none: '现在没有需要重点加强的词' },
 }
 
-async function startSession(mode: string, args: StartArgs, context: ToolContext): Promise<ToolResult> {
+async function startSession(wanted: string, args: StartArgs, context: ToolContext): Promise<ToolResult> {
   const { wordbookId, itemIds = [], more = 0 } = args
+  // Words that are named are asked again, due or not: practised as weak, only a due one counts as reviewed.
+  const mode = itemIds.length > 0 && KEPT[wanted] ? 'weak' : wanted
   const reviewsBook = mode === 'book-review'
   if (!reviewsBook && !isStudyMode(mode)) throw actionFailed('学习模式无效')
   const before = present()
   const source = await bookSource(args, context, Boolean(wordbookId))
   await run(context, readLearningRecords)
   const kept = source.kind === 'favorite' ? undefined : KEPT[mode]
-  if (kept?.items().length === 0) {
+  if (kept?.items().length === 0 && itemIds.length === 0) {
     return { started: false, ...done, mode, wordbookId: source.id, itemCount: 0, summary: `${kept.none}${putAside(before)}` }
   }
   if ((source.kind === 'favorite' || reviewsBook) && itemIds.length > 0) throw ownScreenOnly()
@@ -334,11 +339,17 @@ async function startSession(mode: string, args: StartArgs, context: ToolContext)
   }
 }
 
+/** All that the learner has begun, as far as its content is at hand: what a question of theirs was just about is. */
+function begunItems(): StudyItem[] {
+  const known = new Map([...studyItemCache.values(), ...WORDS].map(item => [studyItemCacheKey(item), item]))
+  return [...known.values()].filter(item => progressFor(item)?.firstStudied && !isManualMastered(item))
+}
+
 async function beginOwnSession(mode: StudyMode, itemIds: readonly string[], context: ToolContext) {
   let items: readonly StudyItem[] | undefined
   if (itemIds.length > 0) {
-    if (mode === 'review' || mode === 'history' || mode === 'weak') await run(context, () => startStudyWarmup(mode))
-    items = selectItems(studyQueueForMode(mode), { itemIds })
+    if (mode === 'weak') await run(context, () => startStudyWarmup(mode))
+    items = selectItems(mode === 'weak' ? begunItems() : studyQueueForMode(mode), { itemIds })
   }
   const begun = await run(context, () => beginStudySession(mode, { items, current: context.isCurrent }))
   if (!begun) throw actionFailed('学习队列尚未成功启动')
