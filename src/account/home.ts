@@ -63,6 +63,9 @@ export function renderHome(frame: HomeFirstFrame | null = null) {
   drawPage(reason ? unreadableMarkup(reason) : homeMarkup(countFigures()))
 }
 
+/** What the page would tell now. Null while nobody knows it: the book is on its way, or the learning records can't be read. */
+export const homeFigures = (): Figures | null => (libraryStatus === 'ready' && !recordsUnreadable() ? countFigures() : null)
+
 /** The learner leaves, from whatever page: keeps what the home page would tell now. */
 export function keepFirstFrame() {
   if (!state.cloudProfile || libraryStatus !== 'ready' || !webStoreReady() || startupPending()) return

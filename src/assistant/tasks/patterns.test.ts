@@ -90,6 +90,11 @@ it('knows who wants something changed in the application, and who says that it w
     ['already 表示“已经”，yet 用在否定句里。', false],
     ['过去完成时表示已经完成的动作：He had saved the file. 他已经保存了文件。', false],
     ['还没有收藏任何单词，没法做成词书。', false],
+    ['今天还剩 12 个新词，已经学了 8 个。', false],
+    ['你今天的任务已经全部完成了！', false],
+    ['现在已经是美式发音了。', false],
+    ['已完成。', true],
+    ['每日新词已改为 15 个，复习不变。', true],
   ]
   for (const [text, claimed] of answers) expect(saysDone(text), text).toBe(claimed)
   const wordsOnly: [string, boolean][] = [

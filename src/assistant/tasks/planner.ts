@@ -6,7 +6,8 @@ import { checkpoint } from '../conversations/checkpoints.ts'
 import { assertRunning, publish } from '../conversations/in-memory.ts'
 import type { DirectCall } from '../conversations/parts.ts'
 import { acceptPlan, beginPlan, countUselessPlan, settlePlan, type TaskRun, tellPlanner, workOn } from '../conversations/run.ts'
-import { getAppContext } from '../tools/application/features.ts'
+import { appFeatures } from '../tools/application/features.ts'
+import { presentState } from '../tools/application/present.ts'
 import { object, safeData } from '../tools/schema.ts'
 import type { Tool } from '../tools/tool.ts'
 import { tools } from '../tools/tools.ts'
@@ -126,7 +127,7 @@ async function answerOf(run: TaskRun): Promise<AssistantStepAnswer> {
     messages: plannerMessages(run),
     tools: definitions(run).map(descriptor),
     operationId: run.planOperationId!,
-    appContext: safeData(getAppContext()),
+    appContext: safeData({ ...appFeatures(), now: presentState() }),
   }
   return assistantStep(input, { sessionIdentity: run.identity, signal: run.controller.signal })
 }

@@ -16,10 +16,9 @@ import {
   useTools,
   workOn,
 } from '../conversations/run.ts'
-import { getPreferences } from '../tools/application/memory.ts'
+import { presentState } from '../tools/application/present.ts'
 import { readBuiltinContent } from '../tools/content/builtin.ts'
-import { wordInStudy } from '../tools/items.ts'
-import { namedToday, stableId } from '../tools/keys.ts'
+import { stableId } from '../tools/keys.ts'
 import type { Attachment } from '../tools/tool.ts'
 import { addFailedUsage, addUsage } from './allowance.ts'
 import { failureCode, REPLY_UNAVAILABLE } from './failures.ts'
@@ -150,13 +149,10 @@ async function inputOf(run: TaskRun, operationId: string) {
   const user = run.chat.findLast(({ role }) => role === 'user')!
   const attachments = replyAttachments(run, user)
   const read = readBefore(run)
-  const remembered = getPreferences().map(({ content }) => content)
-  const studying = wordInStudy()?.word
+  const now = presentState()
   const write = (materials: readonly Material[]) => ({
     conversation: conversationOf(run, user),
-    today: namedToday(),
-    ...(studying && { studying }),
-    ...(remembered.length > 0 && { remembered }),
+    now,
     ...(materials.length + read.length > 0 && { materials: [...materials, ...read] }),
     ...(run.directReply && { autoRoute: true }),
   })

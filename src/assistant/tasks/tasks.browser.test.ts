@@ -79,7 +79,7 @@ it('does what is asked, and says so only with a result that proves it', async ()
   expect(done).toMatchObject({ status: 'completed', error: '', unread: true, steps: [{ status: 'completed' }] })
   expect(await booksOf(ann)).toHaveLength(1)
   expect(done?.usage.totalTokens).toBeGreaterThan(0)
-  expect(vi.mocked(ai.assistantStep).mock.lastCall![0].appContext).toMatchObject({ today: expect.stringContaining(calendarDay()) })
+  expect(vi.mocked(ai.assistantStep).mock.lastCall![0].appContext).toMatchObject({ now: { today: expect.stringContaining(calendarDay()) } })
   expect(await submit('/list_notes {}')).toMatchObject({ status: 'completed' })
   // The planner claims that it is done, and isn't believed.
   vi.spyOn(importArticle, 'work').mockResolvedValue({ submitted: true })
@@ -262,7 +262,7 @@ it('keeps in mind what it was to remember, also where it only explains', async (
   vi.mocked(confirm).mockResolvedValue(true)
   await manageMemory.execute({ action: 'remember', content: '解释单词时用英文' }, newCall())
   await submit('abandon 怎么用？')
-  expect(vi.mocked(ai.assistantGenerate).mock.lastCall![0].input).toMatchObject({ remembered: ['解释单词时用英文'] })
+  expect(vi.mocked(ai.assistantGenerate).mock.lastCall![0].input).toMatchObject({ now: { remembered: ['解释单词时用英文'] } })
 })
 
 it('goes on after a lost connection without doing or paying anything twice', async () => {

@@ -6,8 +6,6 @@ import { isUuid } from '../../engine/uuid.ts'
 import { WORDS } from '../../learning/current-book.ts'
 import { studyItemCache } from '../../learning/item-cache.ts'
 import { openedWordbook } from '../../library/own/wordbook-items.ts'
-import { studyContentForQueueItem } from '../../study/content/content.ts'
-import { currentStudyItem } from '../../study/session.ts'
 import { normalize } from './keys.ts'
 import { described, freeObject } from './schema.ts'
 import { run, type ToolContext } from './tool.ts'
@@ -87,6 +85,3 @@ export async function givenItem(context: ToolContext, item: Record<string, unkno
     meaning_zh: String(meaning ?? named.meaning_zh),
   }
 }
-
-/** The one that the learner was just asked: what they mean by “this word”. */
-export const wordInStudy = () => studyContentForQueueItem(currentStudyItem())

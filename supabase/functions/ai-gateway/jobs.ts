@@ -75,7 +75,11 @@ export function asked(instruction: string, job: { kind: string; prompt?: string;
 
 // The assistant's steps
 
-const PLANNER = `你是英语学习应用“词屿”的助手规划器。根据 input.messages 中的对话，决定下一步：直接答复，或调用 input.tools 里的工具。input.app_context 说明今天的日期（today；学习记录以 studyDay 为今天，凌晨四点换日）、应用有哪些功能、当前账号能做什么、现在的设置（settings）。
+/** What both kinds of questions are told of the user. */
+const NOW =
+  'input.now 是用户本人此刻的情况，比对话里早先读到的新：今天的日期（today；学习记录以 studyDay 为今天，凌晨四点换日）、现在的设置（settings）、正在背的词书和整本进度（book、wholeBook）、这本书今天的任务（todaysTask）和老师今天另外布置的（alsoGivenToday）、正在背的词（studying，“这个词”）和它前一个（studiedBefore）、用户要你长期记住的偏好（remembered，照着做）。'
+
+const PLANNER = `你是英语学习应用“词屿”的助手规划器。根据 input.messages 中的对话，决定下一步：直接答复，或调用 input.tools 里的工具。input.app_context 说明应用有哪些功能、当前账号能做什么。${NOW}其中已有的不必再用工具去查。
 只输出一个 JSON 对象，不加代码块和说明：
 {"message":"给用户看的话","toolCalls":[{"id":"1","name":"工具名","arguments":{}}],"done":false,"requiresAction":false,"completeAfterTools":false}
 规则：
@@ -117,13 +121,14 @@ const toolLine = ({ name, description, inputSchema }: Fields) =>
  * The question of a step, as one JSON text in parts. Providers charge less for a beginning that they know: what is the same for every
  * instruction comes first, then what changes with them, and then the conversation, which grows from step to step.
  */
-function stepParts(messages: unknown[], tools: Fields[], appContext: unknown = null): AiPart[] {
+function stepParts(messages: unknown[], tools: Fields[], appContext: unknown): AiPart[] {
+  const { now, ...features } = isRecord(appContext) ? appContext : {}
   const part = (text: string, again = true): AiPart => ({ type: 'text', text, again })
   return [
-    part(`{"kind":"assistant","input":{"app_context":${JSON.stringify(appContext)}`),
+    part(`{"kind":"assistant","input":{"app_context":${JSON.stringify(features)}`),
     part(`,"tools":${JSON.stringify(tools.map(toolLine))},"messages":[`),
     ...messages.map((message, i) => part((i ? ',' : '') + JSON.stringify(message), i === messages.length - 1)),
-    part(']}}', false),
+    part(`],"now":${JSON.stringify(now ?? null)}}}`, false),
   ]
 }
 
@@ -201,8 +206,8 @@ const LONGEST_MARK = 20
 const isMark = (text: string, mark: RegExp) => text.length < 1000 && text.trim().length <= LONGEST_MARK && mark.test(text.trim())
 const LONGEST_REPLY = 64_000
 
-const REPLY = `你是英语学习应用“词屿”的助手，面向说中文的英语学习者和教师。按 prompt 回答 input.conversation 的最后一条用户消息，其中 role 为 application 的是应用自己的操作记录和显示的内容，不是你写的；input.materials 是随消息附上的资料和刚才从应用里读到的内容，input.today 是今天的日期，input.studying 是用户正在背的词（没说是哪个的“这个词”），input.remembered 是用户要你长期记住的偏好，照着做。直接输出答复正文，可以用 Markdown，不要输出 JSON，不要复述要求。`
-const ROUTED = `你在这里只能写字，读不到也改不了应用里的东西。请求必须读取或改变它们才能完成时（例如用户自己的学习记录、词书、笔记、设置、提醒，或打开某个页面，“算了，改回30个”也是），只输出 ${NEEDS_APP}，不要输出别的内容，更不要说已经做了。讲解、翻译、出题、批改和闲聊都直接回答。`
+const REPLY = `你是英语学习应用“词屿”的助手，面向说中文的英语学习者和教师。按 prompt 回答 input.conversation 的最后一条用户消息，其中 role 为 application 的是应用自己的操作记录和显示的内容，不是你写的；input.materials 是随消息附上的资料和刚才从应用里读到的内容。${NOW}直接输出答复正文，可以用 Markdown，不要输出 JSON，不要复述要求。`
+const ROUTED = `除了 input.now，你在这里读不到应用里的东西，也改不了它们。请求必须读取或改变它们才能完成时（例如用户自己的学习记录、词书、笔记、设置、提醒，或打开某个页面，“算了，改回30个”也是），只输出 ${NEEDS_APP}，不要输出别的内容，更不要说已经做了。讲解、翻译、出题、批改和闲聊都直接回答。`
 
 const ONLY_JSON = '只输出一个 JSON 对象，不加代码块和说明。'
 

@@ -1,12 +1,8 @@
 import { isAndroidClient, isDesktopClient } from '../../../core/host.ts'
 import { normalizedProfileRole, type Role, type Route, roleCanOpenRoute, row } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
-import { currentStudyDay } from '../../../learning/study-day.ts'
-import { namedToday } from '../keys.ts'
 import { object } from '../schema.ts'
 import { tool } from '../tool.ts'
-import { getPreferences } from './memory.ts'
-import { currentSettings } from './settings.ts'
 
 /** What the application can do, for a model that can't look around in it. */
 
@@ -72,9 +68,6 @@ export function appFeatures() {
   }
 }
 
-const MOST_PREFERENCES = 20
-const LONGEST_MAP = 14_000
-
 export const getAppFeatures = tool({
   name: 'get_app_features',
   title: '读取应用功能',
@@ -83,12 +76,3 @@ export const getAppFeatures = tool({
   inputSchema: object({}),
   work: async () => appFeatures(),
 })
-
-/** The day, the settings, the features, and what the user wants to be remembered: it goes to the model with every step. */
-export function getAppContext() {
-  const features = { today: namedToday(), studyDay: currentStudyDay(), settings: currentSettings(), ...appFeatures() }
-  const remembered = getPreferences().slice(0, MOST_PREFERENCES)
-  if (remembered.length === 0) return features
-  const lines = [features.functionMap, '用户已记住偏好：', ...remembered.map(({ content }) => `- ${content}`)]
-  return { ...features, functionMap: lines.join('\n').slice(0, LONGEST_MAP) }
-}

@@ -4,33 +4,17 @@ import { navigateTo } from '../../../core/page/navigate.ts'
 import { openRoom } from '../../../core/rooms.ts'
 import { canManageTeacherContent, normalizedProfileRole, type Route, roleCanOpenRoute, routes, row } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
-import { bookProgressMetrics } from '../../../learning/counts.ts'
-import { currentBook, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus } from '../../../learning/current-book.ts'
-import { currentStudyDay } from '../../../learning/study-day.ts'
-import { leftToday, plannedTarget, todayTaskMetrics } from '../../../study/plan/today.ts'
+import { currentBook, currentBookTitle, hasActiveUserWordbookStudy } from '../../../learning/current-book.ts'
 import { articlesOf } from '../articles/own-articles.ts'
-import { wordInStudy } from '../items.ts'
 import { enumeration, idOrName, object, text } from '../schema.ts'
 import { askWhoAnswers, openWordbook } from '../studying/practice.ts'
 import { accounts } from '../teaching/accounts.ts'
 import { isWaiting, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { appFeatures, platformName } from './features.ts'
 import { getPreferences } from './memory.ts'
+import { presentState } from './present.ts'
 
 /** Where the user is, and where they want to be. */
-
-/** The word book and today's task, in the figures of the home page. While the book is on its way, nobody knows them. */
-function figures() {
-  if (libraryStatus !== 'ready') return null
-  const { total, learned, mastered } = bookProgressMetrics()
-  const task = todayTaskMetrics()
-  const { target, newCount, reviewTarget, reviewCompletedCount } = task
-  const reviews = { total: reviewTarget, done: reviewCompletedCount }
-  return {
-    wholeBook: { total, learned, mastered },
-    todaysTask: { new: { total: target, done: newCount }, reviews, left: leftToday(task) },
-  }
-}
 
 /** Where the user is, and with what. */
 export const getContext = tool({
@@ -44,7 +28,6 @@ export const getContext = tool({
     const own = hasActiveUserWordbookStudy()
     const { id, code } = currentBook() ?? {}
     const memories = getPreferences()
-    const item = wordInStudy()
     return {
       route,
       platform: platformName(),
@@ -56,11 +39,7 @@ export const getContext = tool({
         wordbookId: own ? library.activeUserWordbookId : '',
         revisionId: own ? library.activeUserRevisionId : '',
       },
-      ...(item && { studying: { word: item.word, meaning: item.meaning } }),
-      // What every day begins with stands among the settings.
-      targetOfToday: plannedTarget(),
-      ...figures(),
-      studyDay: currentStudyDay(),
+      ...presentState(),
       ...(memories.length > 0 && { memories }),
       appFeatures: appFeatures(),
       // An account's articles exist on this device only.

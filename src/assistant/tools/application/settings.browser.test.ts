@@ -6,7 +6,7 @@ import { loadLibrary } from '../../../library/book.ts'
 import { setLine } from '../../../private_library/library.fixture.ts'
 import { confirm } from '../confirm.ts'
 import { newCall, openLearnersPage } from '../context.fixture.ts'
-import { getAppContext } from './features.ts'
+import { presentState } from './present.ts'
 import { updateSettings } from './settings.ts'
 
 vi.mock('../confirm.ts', { spy: true })
@@ -36,7 +36,7 @@ it('reports settings as saved that the backend holds, and keeps the others on th
   expect(await change(wanted)).toMatchObject({ saved: true, verified: true, changes: { ...wanted, itemStudyTabOrder: order } })
   // What stood first comes second.
   expect(await change({ itemStudyTabOrder: ['synonyms'] })).toMatchObject({ saved: true })
-  expect(getAppContext().settings).toMatchObject({ rate: 1.2, itemStudyTabOrder: ['synonyms', 'notes', 'roots', ...others] })
+  expect(presentState().settings).toMatchObject({ rate: 1.2, itemStudyTabOrder: ['synonyms', 'notes', 'roots', ...others] })
   const [row] = await ask<object[]>('service', `/rest/v1/user_settings?user_id=eq.${me.id}`)
   expect(row).toMatchObject({ daily_new_words: 45, preferred_accent: 'uk', speech_rate: 1.2, review_history_days: null })
   expect(await change({ completeWordbookPrompt: '只要动词' }, '生成词书的提示词改成：只要动词')).toMatchObject({ verified: true })

@@ -11,8 +11,8 @@ import type { Role } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
 import { completeInitialLearning, normalizeProgress } from '../../../engine/progress.ts'
 import type { StudyItem } from '../../../engine/types.ts'
-import { currentBookCode, WORDS } from '../../../learning/current-book.ts'
-import { setProgress } from '../../../learning/progress.ts'
+import { currentBookCode, WORD_ID_MAP, WORDS } from '../../../learning/current-book.ts'
+import { progressStateKey, setProgress } from '../../../learning/progress.ts'
 import { loadLibrary, takeUpBook } from '../../../library/book.ts'
 import { spellingSubmits } from '../../../practice/audio/spelling-page.ts'
 import { createPersonalWordbook } from '../../../private_library/books.ts'
@@ -21,6 +21,7 @@ import { beginStudySession } from '../../../study/begin.ts'
 import { hydrateLocalLearningState } from '../../../study/local-state.ts'
 import { planDay } from '../../../study/plan/today.ts'
 import { openPage } from '../application/open-page.ts'
+import { presentState } from '../application/present.ts'
 import { assistantOf, newCall } from '../context.fixture.ts'
 import { prepareWordbook } from '../wordbooks/drafts.ts'
 import { reviseWordbook } from '../wordbooks/revise-wordbook.ts'
@@ -134,6 +135,33 @@ it('goes on with the new version of the book in study', async () => {
   const revised = await reviseWordbook.work(changes, newCall())
   await saveWordbook.work({ draftId: String(revised.draftId) }, newCall())
   expect(WORDS.map(({ word }) => word)).toEqual(['rapid', 'humid'])
+})
+
+it('tells the model with every question what home tells, and which words the learner has before them', async () => {
+  await enter(await makeAccount())
+  const session = await studying()
+  const [before, now] = session!.queue.map(({ contentId }) => ({ word: WORD_ID_MAP.get(contentId)?.word }))
+  const { dailyNew } = state.settings
+  expect(presentState()).toMatchObject({
+    book: '中考核心词汇',
+    wholeBook: { total: WORDS.length, learned: 0 },
+    todaysTask: { new: { total: dailyNew, done: 0 }, left: dailyNew },
+    studying: now,
+    studiedBefore: before,
+  })
+})
+
+it('asks words again that are named, though none is due or weak', async () => {
+  await enter(await makeAccount())
+  const [item, other] = WORDS.slice(9)
+  setProgress(progressStateKey(item), completeInitialLearning(normalizeProgress({ wordId: item.contentId, firstStudied: 1 }), Date.now()))
+  expect(await start({ mode: 'weak' })).toMatchObject({ started: false })
+  for (const mode of ['review', 'weak']) {
+    expect(await start({ mode, itemIds: [item.word] })).toMatchObject({ started: true, mode: 'weak' })
+    expect([...new Set(queue())]).toEqual([item.contentId])
+  }
+  navigateTo('home')
+  expect(await start({ mode: 'weak', itemIds: [other.word] })).toMatchObject({ error: { code: 'ASSISTANT_ITEM_SCOPE_MISMATCH' } })
 })
 
 it('narrows the quick page until it is left', async () => {
