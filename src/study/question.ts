@@ -12,7 +12,7 @@ import { studyItemCache } from '../learning/item-cache.ts'
 import { warmWordStudyDetails } from '../learning/word-details.ts'
 import { wordRelationsOf } from './card/word-relations.ts'
 import { confusionRelationsFor, confusionWordsFor } from './confusions.ts'
-import { ENOUGH, warmCandidates, wordbookOf } from './content/candidates.ts'
+import { warmCandidates, wordbookOf } from './content/candidates.ts'
 import { studyContentForQueueItem } from './content/content.ts'
 import { personalCandidates, personalConfusionStatsFor, warmPersonalizedDistractorContext } from './personal-distractors.ts'
 import { currentStudyItem, forgetPreparedQuestions, keepPreparedQuestion, OPTION_GENERATOR_VERSION, showQuestion } from './session.ts'
@@ -38,6 +38,9 @@ export function prepareCurrentQuestion(): StudyQuestion | null {
 /** Under this key a session remembers which wrong options a target had. */
 export const distractorKey = (target: StudyItem, { direction }: Pick<StudyQueueItem, 'direction'>) =>
   `${studyItemCacheKey(target)}:${direction}`
+
+/** A book with fewer items leaves no choice of fair options. */
+const ENOUGH = 24
 
 /** What the book in study has for questions about this type. */
 const bookOptions = (type: ContentType) => WORDS.filter(item => fitsBeside(type, item))

@@ -18,6 +18,7 @@ import { createSession } from '../engine/session.ts'
 import type { StudyQueueItem } from '../engine/types.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
 import { currentBookCode, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
+import { studyItemCache } from '../learning/item-cache.ts'
 import { progressStateKey, setProgress } from '../learning/progress.ts'
 import { followBook, loadLibrary, selectStudyBook, updateLibrary } from '../library/book.ts'
 import { hydrateLibraryFromCache } from '../library/official/device-copy.ts'
@@ -125,19 +126,22 @@ test('an own book that was saved anew elsewhere is taken over, and the session o
   expect(state.library.activeUserRevisionId).not.toBe(expectedRevisionId)
 })
 
-test('the only due word of an own book is asked beside the others of that book, while an official one is in study', async () => {
-  const saved = await books.createPersonalWordbook(request('动物', 'zyx', 'wvu', 'tsr', 'qpo', 'nml'))
+test('what is due of an own book is asked beside all of it, while an official one is in study', async () => {
+  const phrases = ['zyx w', 'vut s', 'rqp o', 'nml k']
+  const words = [...'abcdefghijklmnopqrstuvwxyz'].map(letter => `zy${letter}`)
+  const saved = await books.createPersonalWordbook(request('第一单元', ...phrases, ...words))
   await activateUserWordbookStudy(await bookOf(saved.wordbook_id))
-  const [due] = WORDS
+  const [phrase, , , , ...due] = WORDS
   await selectStudyBook('word', 'cet4')
   const session = createSession({ sessionId: 's', mode: 'review', now: Date.now() }) as AppStudySession
-  session.contentPool = [due]
-  await warmCandidates([due])
-  const { contentType, contentId } = due
+  session.contentPool = [phrase, ...due]
+  studyItemCache.clear()
+  await warmCandidates(session.contentPool)
+  const { contentType, contentId } = phrase
   const entry = { contentType, contentId, itemId: 'i', direction: 'zh_to_en' } as StudyQueueItem
   state.study.session = session
-  const options = generateStudyQuestion(entry, session)!.options.map(({ word }) => word)
-  expect([options.length, options.filter(word => !['zyx', 'wvu', 'tsr', 'qpo', 'nml'].includes(word))]).toEqual([4, []])
+  const options = generateStudyQuestion(entry, session)!.options.map(({ word }) => word ?? '')
+  expect(options.sort()).toEqual(phrases.sort())
 })
 
 test('who leaves the page while its book is loading goes on with what they study meanwhile', async () => {

@@ -24,10 +24,7 @@ const inStudy = () => [...WORDS, ...(state.study.session?.contentPool ?? [])]
 /** Nobody waits longer for a better question. */
 const PATIENCE_MS = 10_000
 
-/** A book with fewer items leaves no choice of fair options. */
-export const ENOUGH = 24
-
-/** Word books of people's own, by revision: when little of one is due, its words are asked beside those that aren't. */
+/** Word books of people's own, by revision: what is due of one is asked beside all of it. */
 const wordbooks = new Map<string, readonly StudyItem[]>()
 onLearningReset(() => wordbooks.clear())
 
@@ -37,11 +34,9 @@ export const wordbookOf = ({ userWordbookId, revisionId }: StudyItem) =>
 
 async function bringWordbooks(items: readonly StudyItem[]) {
   const current = pinAccount()
-  const due = new Map<string, number>()
-  for (const { revisionId } of items) if (revisionId) due.set(revisionId, (due.get(revisionId) ?? 0) + 1)
-  const wanted = [...due].filter(([revision, count]) => count < ENOUGH && !wordbooks.has(revision))
+  const wanted = new Set(items.flatMap(({ revisionId }) => (revisionId && !wordbooks.has(revisionId) ? revisionId : [])))
   await Promise.all(
-    wanted.map(async ([revision]) => {
+    [...wanted].map(async revision => {
       const copy = await readRevisionCopy(revision)
       if (copy && current()) wordbooks.set(revision, userWordbookItems(copy))
     }),
