@@ -94,6 +94,7 @@ it('knows who wants something changed in the application, and who says that it w
     ['你今天的任务已经全部完成了！', false],
     ['现在已经是美式发音了。', false],
     ['已完成。', true],
+    ['已关闭学习提醒。', true],
     ['每日新词已改为 15 个，复习不变。', true],
   ]
   for (const [text, claimed] of answers) expect(saysDone(text), text).toBe(claimed)
@@ -104,6 +105,7 @@ it('knows who wants something changed in the application, and who says that it w
     ['好的，谢谢', false],
     ['谢谢 顺便把 academic 也收藏了', false],
     ['谢谢 改成20个', false],
+    ['再加5个谢谢', false],
     ['太辛苦了 少背点', false],
   ]
   for (const [text, nothing] of wordsOnly) expect(ordersNothing(text), text).toBe(nothing)

@@ -178,7 +178,7 @@ const OPENING = '(?:[^。！!？?.:：~～\\n已]{1,8}[。！!~～]+\\s*)*'
 /** What stands behind these is no news of something done: it wasn't, or a word is explained. */
 const NO_NEWS = '没|未|无法|不能|失败|表示|意思|用于|用来|强调'
 /** What learners have done, and what is so: 你已经背了 8 个, 今天的任务已经都完成了, 已经是美式发音. Every question tells the model of it. */
-const THEIR_OWN = '是|[^。，把将为给帮替]{0,3}(?:学|背|复习|掌握)|[全部都]*(?<=(?:今[天日]|任务|目标|新词|复习)[^。，]*)完成'
+const THEIR_OWN = '是|(?:[全部都又新在共]|连续|累计|坚持)*(?:学|背|复习|掌握)|[全部都]*(?<=(?:今[天日]|任务|目标|新词|复习)[^。，]*)完成'
 /** In the first sentence, where whoever has done something says so. 已布置的词书 only names what there is. */
 const DONE = new RegExp(
   `^${OPENING}(?:(?!${NO_NEWS})[^。！!？?.:：\\n])*?(?:(?<!而)(?:已经|已(?!经))(?!不|没|被删|过期|过去|存在|有|[^把将为给帮替，]{1,6}的|${THEIR_OWN})|成功|[做改设建加删存弄调换办发导]好了|搞定|完毕)`,
@@ -194,7 +194,9 @@ export const saysItDid = (text: string) =>
 
 /** Who asks or says thanks wants nothing done. 好的，谢谢 may be a yes. */
 export const ordersNothing = (text: string) =>
-  /[?？吗]|没有?$|^(?![好行嗯要可对是o])[^，,。\n]{0,6}(?:谢|辛苦|thank|thx)[谢了啦哈呀哦你您老师助手syou\s!！~～。.]*$/i.test(text.trim())
+  /[?？吗]|没有?$|^(?![好是])[太真是好棒了多谢感非常老师你您\s!！~～]*(?:谢|辛苦|thank|thx)[谢了啦哈呀哦你您老师助手syou\s!！~～。.]*$/i.test(
+    text.trim(),
+  )
 
 const EARLIER_OPERATION =
   /操作记录|内置|直接给我干|重试|核对|核实|保存成功|保存好|存好|完成了吗|成功了吗|继续(?:处理|保存|执行)|(?:刚才|上轮|上次).{0,16}?(?:操作|结果|保存|执行)/
