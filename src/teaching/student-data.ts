@@ -90,7 +90,7 @@ function asks({ day, reviewDays, known }: Asking): (key: ItemIdentityKey, progre
 }
 
 /** Every item of whatever book that the student has been asked for. */
-const itemsOf = ({ progress, phrases, ownEntries }: StudentData): [key: ItemIdentityKey, progress: ProgressEntry][] => {
+export const itemsOf = ({ progress, phrases, ownEntries }: StudentData): [key: ItemIdentityKey, progress: ProgressEntry][] => {
   const item = (type: ContentType, id = '', row: object): [ItemIdentityKey, ProgressEntry] => [
     `${type}:${id}`,
     progressFromRow(type, id, row as Loose),

@@ -4,8 +4,9 @@ import { doors } from '../../app/rooms.ts'
 import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
+import { normalizeProgress } from '../../engine/progress.ts'
 import { dailyRecord } from '../../learning/daily-record.ts'
-import { makeDue } from '../../learning/due.fixture.ts'
+import { setProgress } from '../../learning/progress.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
 import { confirm } from './confirm.ts'
 import { assistantOf, newCall } from './context.fixture.ts'
@@ -70,13 +71,16 @@ it('serves a student', async () => {
     ['get_wordbook_draft', { draftId, limit: 1 }, { entries: [{ senses: [{ meaning_zh: '抛弃' }] }], nextOffset: 1 }],
     ['save_wordbook', { draftId }, { verified: true, itemCount: 2 }],
     ['get_learning_data', {}, { tasks: [], assessments: [], days: [{ newWords: 3, newPhrases: 1, reviewed: 7, correct: 8, wrong: 2 }] }],
-    ['get_learning_data', {}, { modelResult: { months: [{ studyDays: 1, new: 4, reviewed: 7 }] } }],
   ])
   const { wordbooks } = await call('list_wordbooks')
   expect(wordbooks).toMatchObject([{ title: '生词' }])
   const [{ id: wordbookId }] = wordbooks as { id: string }[]
-  makeDue(id)
+  // Begun on one evening and finished on the next, a word counts on both days, and once in their month.
+  const [firstStudied, day0FinishedAt] = ['2020-05-05T12:00', '2020-05-06T12:00'].map(time => Date.parse(time))
+  setProgress(`id:${id}`, normalizeProgress({ contentType: 'word', contentId: id, firstStudied, day0FinishedAt }))
+  for (const day of ['2020-05-05', '2020-05-06'] as const) Object.assign(dailyRecord(day), { newLearned: 5, reviewActions: 2 })
   await expectAll([
+    ['get_learning_data', {}, { modelResult: { months: [{}, { month: '2020-05', studyDays: 2, new: 9, reviewed: 4 }] } }],
     [
       'get_wordbook',
       { wordbookId: '生词' },

@@ -10,10 +10,13 @@ import {
 import { getCompletedVocabularyTests } from '../../../cloud/learning/vocabulary-tests.ts'
 import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem, wordStages } from '../../../cloud/teaching/students.ts'
 import { getLearningTasksForStudent, taskOn } from '../../../cloud/teaching/tasks.ts'
+import { newOnTwoDays } from '../../../engine/day-work.ts'
+import type { ProgressEntry } from '../../../engine/types.ts'
 import { progressSummary } from '../../../learning/counts.ts'
+import { progressRecords } from '../../../learning/roster.ts'
 import { directionGap } from '../../../teaching/diagnosis-rules.ts'
 import { activeStudyDays, type DailyRow, dailyValue, learningTotals, ownDailyRows } from '../../../teaching/statistics.ts'
-import { askingOf, assignedWordbooks } from '../../../teaching/student-data.ts'
+import { askingOf, assignedWordbooks, itemsOf } from '../../../teaching/student-data.ts'
 import { calendarDay, dateKey } from '../keys.ts'
 import { boolean, idOrName, integer, object, text } from '../schema.ts'
 import { ownGivenBooks } from '../teaching/assignments.ts'
@@ -85,11 +88,12 @@ const daysShown = (rows: readonly DailyRow[]) =>
 const MONTHS_SHOWN = 24
 
 /** What the days of each month add up to, words and phrases together: the single days soon begin in the middle of one. */
-function monthsShown(rows: readonly DailyRow[]) {
+function monthsShown(rows: readonly DailyRow[], progress: readonly ProgressEntry[]) {
+  const newTwice = newOnTwoDays(progress)
   const monthOf = ({ study_date = '' }: DailyRow) => study_date.slice(0, 7)
   return [...new Set(rows.map(monthOf))].slice(0, MONTHS_SHOWN).map(month => {
     const days = rows.filter(row => monthOf(row) === month)
-    const { newWords, reviewWords, seconds } = learningTotals(days)
+    const { newWords, reviewWords, seconds } = learningTotals(days, newTwice)
     return { month, studyDays: activeStudyDays(days).size, new: newWords, reviewed: reviewWords, seconds }
   })
 }
@@ -103,7 +107,10 @@ function studentSummary(student: StudentData, weak: number, books: Parameters<ty
     selectedBook: settings?.selected_book_code ?? null,
     words: { studied, weak, stages: wordStages({ progress, ownEntries, known }) },
     days: daysShown(daily),
-    months: monthsShown(daily),
+    months: monthsShown(
+      daily,
+      itemsOf(student).map(([, item]) => item),
+    ),
     tasks: tasksShown(tasks, books),
     assignedWordbooks: assignedWordbooks(assignedWordbookItems, askingOf(student)).map(({ title, assignment, metrics }) => ({
       title,
@@ -167,10 +174,14 @@ export const getLearningData = tool({
     }))
     const rows = ownDailyRows()
     const days = daysShown(rows)
+    const months = monthsShown(
+      rows,
+      progressRecords().map(({ progress }) => progress),
+    )
     // They hold ids alone.
     const { training_recommendations: _, ...told } = diagnosis
     const work = { tasks: tasksShown(tasks, books), assignedWordbooks: given.slice(0, TASKS_SHOWN) }
-    const modelResult = { words: { studied, mastered }, diagnosis: told, days, months: monthsShown(rows), assessments: tests, ...work }
+    const modelResult = { words: { studied, mastered }, diagnosis: told, days, months, assessments: tests, ...work }
     return { diagnosis, assessments, tasks, days, modelResult }
   },
 })
