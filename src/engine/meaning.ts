@@ -115,8 +115,9 @@ const normalized = (text: string) => text.replace(/[^，；：！？（）…\u2
 function entriesOf(raw: string): MeaningEntry[] {
   const entries: MeaningEntry[] = []
   const text = normalized(raw).replace(/\r/g, '\n').trim()
-  // “vi. vt. 改变” has one meaning, “n. 书 v. 预订” has two.
-  const lines = text.replace(GAP, (gap, at: number) => (/[;；\n]/.test(gap) || /[^\s\w./&+]/.test(text[at - 1]) ? '\n' : gap)).split(/\n+/)
+  // “vi. vt. 改变” and “(美) n. 汽油” have one meaning, “n. 书 v. 预订” has two.
+  const isSecond = (at: number) => PREFIX.test(text) && /[^\s\w./&+]/.test(text[at - 1])
+  const lines = text.replace(GAP, (gap, at: number) => (/[;；\n]/.test(gap) || isSecond(at) ? '\n' : gap)).split(/\n+/)
   for (const written of lines) {
     const line = written.trim().replace(/^[;；，,、/]+/, '')
     const prefix = PREFIX.exec(line)?.[0] ?? ''
