@@ -44,8 +44,9 @@ export function prepareCalls(run: TaskRun, proposed: readonly unknown[]): CallRe
       throw new AppError('AI 返回的操作参数无效', { code: 'INVALID_ASSISTANT_PLAN' })
     }
     const { name } = call
-    const modelId = String(call.id ?? '') || String(at)
-    if (modelIds.has(modelId)) throw conflict('AI 单步操作编号重复，请重试')
+    const named = String(call.id ?? '') || String(at)
+    // Some models give all calls of a step the same id.
+    const modelId = modelIds.has(named) ? `${named}-${at}` : named
     modelIds.add(modelId)
 
     const id = `${run.userTurn}:${run.planCount}:${modelId}`

@@ -222,8 +222,9 @@ it('believes no "done" after a write that failed or waits, even if the planner s
 
 it('has done what stood behind a call that failed or asked, before it says that all is done', async () => {
   const creating = (...names: string[]) => ({
-    toolCalls: names.map((name, i) => ({
-      id: `${i}`,
+    toolCalls: names.map(name => ({
+      // Some models call them all the same.
+      id: '1',
       name: 'manage_favorite_wordbook',
       arguments: { action: name ? 'create' : '新建', name },
     })),

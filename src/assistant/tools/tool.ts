@@ -284,11 +284,11 @@ const passedOn = (error: unknown) => isAbortError(error) || (error as AppError)?
 
 /** How the database and the private library refuse an id that is none. The model has made it up, or given a name. */
 const NO_ID = ['22P02', 'INVALID_ID']
-const NOTHING_THERE = ['CONTENT_NOT_FOUND', 'WORDBOOK_READ_DENIED', 'ARTICLE_NOT_FOUND', 'INVALID_BOOK']
+const NOTHING_THERE = ['CONTENT_NOT_FOUND', 'WORDBOOK_READ_DENIED', 'ARTICLE_NOT_FOUND', 'INVALID_BOOK', 'ACCOUNT_NOT_FOUND']
 /** The model has named what there isn't, or left something out: it may look, and call again. */
 const MENDABLE = [...NOTHING_THERE, 'NOTE_VERSION_REQUIRED']
 
-const ASKS_USER = ['AMBIGUOUS_ACCOUNT', 'ACCOUNT_NOT_FOUND', 'STUDENT_REQUIRED', 'CONFLICT', 'NOTE_VERSION_CONFLICT']
+const ASKS_USER = ['AMBIGUOUS_ACCOUNT', 'STUDENT_REQUIRED', 'CONFLICT', 'NOTE_VERSION_CONFLICT']
 
 function failed(error: unknown): ToolResult {
   if (passedOn(error)) throw error

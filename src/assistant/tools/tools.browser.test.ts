@@ -135,10 +135,15 @@ async function school() {
 }
 
 it('gives a book to nobody as long as it is unclear who is meant, or to somebody else’s student', async () => {
-  const { teacher, one, plan, given } = await school()
+  const { teacher, one, other, plan, given } = await school()
   const unclear = await assignWordbook.execute({ ...plan, studentIds: [' 小雨'] }, newCall())
   expect(unclear).toMatchObject({ status: 'needs_input', error: { code: 'AMBIGUOUS_ACCOUNT' } })
   expect(unclear.error?.details?.candidates).toHaveLength(2)
+  // The planner may call again, and learns at once who comes near any of the names.
+  const inShort = await assignWordbook.execute({ ...plan, studentIds: [one, other].map(({ email }) => email.slice(1)) }, newCall())
+  expect(inShort).toMatchObject({ recoverable: true, error: { code: 'ACCOUNT_NOT_FOUND' } })
+  expect(inShort.error?.details?.candidates).toHaveLength(2)
+  expect(await assignWordbook.execute({ ...plan, studentIds: ['全班除了小雨'] }, newCall())).toMatchObject({ ok: false })
   expect(await assignWordbook.execute({ ...plan, studentIds: [one.id, teacher.id] }, newCall())).toMatchObject({
     error: { code: 'STUDENT_SCOPE_DENIED' },
   })

@@ -44,12 +44,11 @@ const named = (rows: readonly AccountRow[], query: string) =>
 const alike = (rows: readonly AccountRow[], query: string) =>
   rows.filter(({ display_name, email }) => [display_name, email].some(value => normalize(value).includes(query)))
 
-/** As many as can still be read as a list of choices. */
-const CANDIDATES = 20
-
 /** To whom something is given. */
 export const studentsSchema = list(described(text(), '姓名或ID，所有学生写“全班”'))
-const EVERYBODY = /^(?:我的?)?(?:全班|全体|全部|所有|大家|all\b|everyone)/i
+/** 全班同学, but not 全班除了王芳. */
+const EVERYBODY =
+  /^(?:我的?)?(?:(?:全班|全体|全部|所有)的?(?:学生|同学|人|孩子)?们?|大家|all(?: (?:my |the )?students)?|every(?:one|body))$/i
 
 /** The students that are meant, of those that the caller may give something: by name, address or id. Fails with the ones to choose from. */
 export async function resolveStudents(context: ToolContext, wanted: readonly string[] = []): Promise<AccountRow[]> {
@@ -57,27 +56,44 @@ export async function resolveStudents(context: ToolContext, wanted: readonly str
   const named = wanted.filter(name => name.trim())
   if (named.some(name => EVERYBODY.test(name.trim())) && visible.length > 0) return visible
   if (!named.length) throw new AppError('请指定接收词书的学生', { code: 'STUDENT_REQUIRED' })
-  const chosen = new Set(named.map(name => (isUuid(name) ? name : theOne(visible, normalize(name)).id)))
+  const chosen = new Set([
+    ...named.filter(isUuid),
+    ...called(
+      visible,
+      named.filter(name => !isUuid(name)),
+    ),
+  ])
   const found = visible.filter(({ id }) => chosen.has(id))
   if (found.length < chosen.size) throw new AppError('所选学生不在当前账号可布置范围内', { code: 'STUDENT_SCOPE_DENIED' })
   return found
 }
 
-function theOne(visible: readonly AccountRow[], query: string): AccountRow {
-  const exact = named(visible, query)
-  if (exact.length === 1) return exact[0]
-  const candidates = (exact.length > 0 ? exact : alike(visible, query))
-    .slice(0, CANDIDATES)
-    .map(({ id, display_name, email }) => ({ id, display_name, email }))
-  const details = { candidates }
-  throw exact.length > 0
-    ? new AppError('有同名账号，请选择具体学生', { code: 'AMBIGUOUS_ACCOUNT', details })
-    : new AppError('未找到有权布置的学生，请提供准确姓名或账号', { code: 'ACCOUNT_NOT_FOUND', details })
+/**
+ * The ids of those who are called so. Whoever isn't quite is never taken for the one who is meant: the planner is told of all who come near, and
+ * calls again with their whole names, or asks. Only the user can tell accounts of the same name apart.
+ */
+function called(visible: readonly AccountRow[], names: readonly string[]): string[] {
+  const queries = names.map(normalize)
+  const refuse = (message: string, code: string, rows: readonly AccountRow[]) => {
+    const { items, hasMore } = pageOf(rows, { limit: 200 })
+    const candidates = items.map(({ id, display_name, email }) => ({ id, display_name, email }))
+    return new AppError(message, { code, details: { candidates, ...(hasMore && { hasMore }) } })
+  }
+  const unknown = queries.filter(query => !named(visible, query).length)
+  if (unknown.length > 0) {
+    const near = new Set(unknown.flatMap(query => alike(visible, query)))
+    throw refuse('未找到有权布置的学生，请提供准确姓名或账号', 'ACCOUNT_NOT_FOUND', [...near])
+  }
+  return queries.map(query => {
+    const [one, ...others] = named(visible, query)
+    if (others.length > 0) throw refuse('有同名账号，请选择具体学生', 'AMBIGUOUS_ACCOUNT', [one, ...others])
+    return one.id
+  })
 }
 
 const SELF = ['me', 'self', '我', '本人', '自己']
 const finder = (scope: 'students' | 'all') => async (context: ToolContext, name: string) =>
-  SELF.includes(name.toLowerCase()) ? context.identity.userId : theOne(await accounts(context, scope), normalize(name)).id
+  SELF.includes(name.toLowerCase()) ? context.identity.userId : called(await accounts(context, scope), [name])[0]
 Object.assign(finders, { student: finder('students'), account: finder('all') })
 
 export const findAccounts = tool({

@@ -1,7 +1,7 @@
 import { AppError } from '../../../cloud/errors.ts'
 import { calendarDay, normalize } from '../keys.ts'
 import { idOrName, object, text } from '../schema.ts'
-import { tool } from '../tool.ts'
+import { nothingThere, tool } from '../tool.ts'
 import { assignmentSchema } from '../wordbooks/create-wordbook.ts'
 import { catalog } from '../wordbooks/wordbooks.ts'
 import { askUser, fixedWorkflow, unconfirmed } from '../workflow.ts'
@@ -39,9 +39,13 @@ export const assignExistingWordbook = tool({
         return book.audience === 'teacher' && book.owner_id === context.identity.userId && !book.archived_at && !book.assignment
       })
       const matches = wordbookId ? own.filter(({ id }) => id === wordbookId) : named(own, wordbookQuery)
-      if (matches.length !== 1) {
+      if (!matches.length) {
+        const titles = own.map(({ title }) => title).join('、')
+        throw nothingThere(`有权布置的这本已有词书${titles && `，可选：${titles}`}`)
+      }
+      if (matches.length > 1) {
         askUser(
-          matches.length ? '有多本同名或相近词书，请选择要布置的那一本' : '未找到当前账号有权布置的已有词书',
+          '有多本同名或相近词书，请选择要布置的那一本',
           // Books of the same name are told apart by what else is known of them.
           matches.map(({ id, title, revision, updated_at }) => ({
             label: [title, `${revision?.item_count ?? 0}个词条`, calendarDay(new Date(updated_at))].join(' · '),
