@@ -28,6 +28,18 @@ it.each<[unknown, Schema, string]>([
   expect(() => validate(value, schema)).toThrow(message)
 })
 
+it('tells a planner what it may say instead', () => {
+  const refusal = (value: unknown) => {
+    try {
+      validate(value, object({ version: text(), mode: enumeration(['append', 'replace']) }))
+    } catch (error) {
+      return error
+    }
+  }
+  expect(refusal({ expectedVersion: 'a' })).toMatchObject({ details: { unknown: 'expectedVersion', allowed: ['version', 'mode'] } })
+  expect(refusal({ mode: 'new' })).toMatchObject({ details: { allowed: ['append', 'replace'] } })
+})
+
 it.each<[unknown, Schema, string]>([
   [{}, object({ title: text(), content: text() }, ['title', 'content']), '缺少参数：title'],
   [{ title: 'x'.repeat(301) }, object({ title: text() }), 'title.文字长度无效'],

@@ -86,7 +86,8 @@ const CHECKS: Record<string, Check> = {
 
 /** Fails with the first change that can't be made. */
 function validateSettings(changes: SettingChanges): void {
-  const invalid = (message: string) => new AppError(message, { code: 'ASSISTANT_ACTION_FAILED', recoverable: true })
+  const invalid = (message: string) =>
+    new AppError(message, { code: 'ASSISTANT_ACTION_FAILED', recoverable: true, details: { allowed: SETTINGS_HELP } })
   if (Object.keys(changes).length === 0) throw invalid('设置参数无效')
   for (const [name, value] of Object.entries(changes)) {
     if (!Object.hasOwn(CHECKS, name)) throw invalid(`不支持的设置：${name}`)
@@ -143,7 +144,7 @@ export function currentSettings() {
 const pending = (message: string) => actionFailed(message, 'ASSISTANT_SAVE_PENDING')
 
 const SETTINGS_HELP = [
-  'dailyNew 1-1000；extraBatch 1-200（首页“再学”一次加几个，本身不加词）；accent en-US/en-GB；rate 0.5-1.5；excludeMastered 布尔；reviewHistoryDays 0(不限)/7/14/30/60',
+  'dailyNew 1-1000（今天和以后每天，不能只改今天）；extraBatch 1-200（首页“再学”一次加几个，本身不加词）；accent en-US/en-GB；rate 0.5-1.5；excludeMastered 布尔；reviewHistoryDays 0(不限)/7/14/30/60',
   'studyFontLevel 1小/2标准/3大',
   `themeKey ${Object.entries(APP_THEMES)
     .map(([key, { name }]) => key + name)
