@@ -160,10 +160,17 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
   ])
   assistantOf(student, 'student')
   const given = among({ title: '第一课', status: 'active', dueDate: '2099-05-05' })
+  const paper = { owner_id: teacher.id, title: '周五默写', direction: 'en_to_zh', answer_policy: 'manual', item_count: 2 }
+  const [{ id: paper_id }] = await ask<{ id: string }[]>('service', '/rest/v1/dictation_papers', {
+    body: paper,
+    prefer: 'return=representation',
+  })
+  await ask('service', '/rest/v1/dictation_assignments', { body: { paper_id, teacher_id: teacher.id, student_id: student.id } })
+  const dictations = [{ title: '周五默写', items: 2, status: 'assigned' }]
   await expectAll([
     ['get_wordbook', { wordbookId }, { modelResult: { items: [{ word: 'zebra' }, { word: 'accept' }] } }],
-    ['manage_learning_task', { action: 'list' }, { wordbooks: given }],
-    ['get_learning_data', {}, { modelResult: { assignedWordbooks: given } }],
+    ['manage_learning_task', { action: 'list' }, { wordbooks: given, dictations }],
+    ['get_learning_data', {}, { modelResult: { assignedWordbooks: given, dictations } }],
   ])
   // Who has learnt all of the book doesn't get what is added to it, either.
   await ask('service', `/rest/v1/user_wordbook_assignments?student_id=eq.${student.id}&status=eq.active`, {

@@ -19,7 +19,7 @@ import { activeStudyDays, type DailyRow, dailyValue, learningTotals, ownDailyRow
 import { askingOf, assignedWordbooks, itemsOf } from '../../../teaching/student-data.ts'
 import { calendarDay, dateKey } from '../keys.ts'
 import { boolean, idOrName, integer, object, text } from '../schema.ts'
-import { ownGivenBooks } from '../teaching/assignments.ts'
+import { ownGiven } from '../teaching/assignments.ts'
 import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { studentFor } from './book-source.ts'
 import { readExportHistory } from './day-history.ts'
@@ -144,7 +144,7 @@ export const getLearningData = tool({
   title: '读取学习数据',
   reads: true,
   description:
-    '读取本人或有权查看学生的完整学情、最近的日记录、各月合计（months）、词书任务和测评；words是所有词书合计；不把生成内容记成真实成绩。要今天或某一天新学、复习、答错了哪些词，给studyDay（YYYY-MM-DD）。全班一起比用get_teacher_dashboard。',
+    '读取本人或有权查看学生的完整学情、最近的日记录、各月合计（months）、老师布置的任务、词书和默写（dictations，completed是已交）、测评；words是所有词书合计；不把生成内容记成真实成绩。要今天或某一天新学、复习、答错了哪些词，给studyDay（YYYY-MM-DD）。全班一起比用get_teacher_dashboard。',
   inputSchema: object({ studentId: idOrName('student'), studyDay: text(10) }),
   accountData: true,
   async work({ studentId, studyDay }, context): Promise<ToolResult> {
@@ -163,7 +163,7 @@ export const getLearningData = tool({
     const diagnosis = { ...facts, directions: { ...facts.directions, en_minus_zh_gap_pp: directionGap(facts) } }
     const assessments = await run(context, getCompletedVocabularyTests)
     const tasks = await run(context, () => getLearningTasksForStudent(own))
-    const given = await ownGivenBooks(context)
+    const { wordbooks, dictations } = await ownGiven(context)
     const { learned: studied, mastered } = progressSummary()
     const tests = assessments.slice(-TASKS_SHOWN).map(test => ({
       type: test.test_type,
@@ -180,7 +180,7 @@ export const getLearningData = tool({
     )
     // They hold ids alone.
     const { training_recommendations: _, ...told } = diagnosis
-    const work = { tasks: tasksShown(tasks, books), assignedWordbooks: given.slice(0, TASKS_SHOWN) }
+    const work = { tasks: tasksShown(tasks, books), assignedWordbooks: wordbooks.slice(0, TASKS_SHOWN), dictations }
     const modelResult = { words: { studied, mastered }, diagnosis: told, days, months, assessments: tests, ...work }
     return { diagnosis, assessments, tasks, days, modelResult }
   },

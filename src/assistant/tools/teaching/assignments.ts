@@ -1,5 +1,6 @@
 import { AppError } from '../../../cloud/errors.ts'
 import { getDaysOfClass } from '../../../cloud/learning/events.ts'
+import { getMyDictationAssignments } from '../../../cloud/teaching/dictations.ts'
 import { getLatestStudyDays } from '../../../cloud/teaching/students.ts'
 import {
   assignTeacherWordbook,
@@ -239,10 +240,21 @@ const givenBook = (title: string, { status, start_date, due_date, daily_new_word
   dailyNewWords: daily_new_words,
 })
 
-/** The word books that teachers have made and given to the account itself. Beside tasks with official books, they are what it has to do. */
-export async function ownGivenBooks(context: ToolContext) {
-  const books = await run(context, () => getUserWordbooks('assigned'))
-  return books.flatMap(({ title, assignment }) => (assignment ? givenBook(title, assignment) : []))
+const PAPERS_SHOWN = 20
+
+/** What teachers have given to the account itself beside tasks with official books, as its page 任务 has it: their own word books, and dictations. */
+export async function ownGiven(context: ToolContext) {
+  const [books, papers] = await run(context, () => Promise.all([getUserWordbooks('assigned'), getMyDictationAssignments()]))
+  return {
+    wordbooks: books.flatMap(({ title, assignment }) => (assignment ? givenBook(title, assignment) : [])),
+    dictations: papers.slice(0, PAPERS_SHOWN).map(({ paper, assigned_at, due_at, status }) => ({
+      title: paper.title,
+      items: paper.item_count,
+      assignedAt: assigned_at,
+      dueAt: due_at,
+      status,
+    })),
+  }
 }
 
 /** Those that these students have from their teacher. */
