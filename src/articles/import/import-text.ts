@@ -259,9 +259,9 @@ function separated(lines: readonly string[]): Separated {
   const rows = numbered(pieces.flat())
   const english = rows.filter(({ language }) => language === 'en')
   const chinese = rows.filter(({ language, text }) => language === 'zh' && !EXPLANATION.test(text))
-  // Nobody translates a statement by a question.
-  const isAsked = (text: string) => /[?？]/.test(text)
-  const found = matchParagraphs(english, chinese).filter(({ en, zh }) => !textOf(zh).endsWith('？') || isAsked(textOf(en)))
+  // Questions on a text have numbers of their own. “能帮我个忙吗？” translates “I wonder if you could help me.”
+  const hasNumber = (text: string) => /^\d+[.．、]/.test(text)
+  const found = matchParagraphs(english, chinese).filter(({ en, zh }) => !hasNumber(textOf(zh)) || hasNumber(textOf(en)))
   // What stands above a text may sum it up, “导读：…”, or be the task for which it was written: a translation has nearly all of it.
   const above = found.filter(({ en, zh }) => zh[0].at < en[0].at)
   const isAbove = sizeOf(above.flatMap(({ en }) => en)) > 0.75 * sizeOf(english)
