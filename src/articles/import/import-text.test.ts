@@ -760,9 +760,10 @@ test('a text in both languages is taken apart', () => {
   // A number is no translation of what follows it.
   expect(parseImport(lines('1.', '她到了。', 'She arrived.', '她到了。')).paragraphPairs).toEqual([{ en: 'She arrived.', zh: '她到了。' }])
 
-  // What English says politely is often a question in Chinese.
-  const polite = ['I wonder if you could help me.', '能请您帮我个忙吗？', 'Tell me your room number, please.', '请问您的房间号是多少？']
-  expect(parseImport(lines(...polite)).paragraphPairs.map(({ zh }) => zh)).toEqual([polite[1], polite[3]])
+  // What English says politely is often a question in Chinese, and only the Chinese of an exercise may have numbers.
+  const polite = ['能请您帮我个忙吗？', 'I wonder if you could help me.', '请问您的房间号是多少？', 'Tell me your room number, please.']
+  for (const order of [polite, polite.map((text, i) => (i % 2 ? text : `${i / 2 + 1}. ${text}`)), polite.toReversed()])
+    expect(parseImport(lines(...order)).paragraphPairs).toHaveLength(2)
 
   // Nor is the letter of an option.
   const asked = ['“ferry”的意思是：', 'A. 渡船', 'B. 火车']

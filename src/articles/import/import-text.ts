@@ -250,7 +250,7 @@ const cellsOf = (line: string) => {
 }
 
 /** Says why an answer is right: “21. B 细节理解题。……故选B。” It speaks of the same things as the question, and doesn't translate it. */
-const EXPLANATION = /(?:^\d+[.．、]\s*|选\s*)[A-G](?![A-Za-z])|(?:解析|详解|句意)[】：:]|(?:理解|判断|猜测|大意)题/
+const EXPLANATION = /(?:^\d+[.．、]\s*|选\s*)[A-G](?![A-Za-z])|(?:答案|解析|详解|句意)[】：:]|(?:理解|判断|猜测|大意)题/
 
 /** Only what translates something leaves its place, and only where a good part of the English has a translation and English is what stays. */
 function separated(lines: readonly string[]): Separated {
@@ -259,9 +259,11 @@ function separated(lines: readonly string[]): Separated {
   const rows = numbered(pieces.flat())
   const english = rows.filter(({ language }) => language === 'en')
   const chinese = rows.filter(({ language, text }) => language === 'zh' && !EXPLANATION.test(text))
-  // Questions on a text have numbers of their own. “能帮我个忙吗？” translates “I wonder if you could help me.”
+  // Questions below a text have numbers of their own. “能帮我个忙吗？” translates “I wonder if you could help me.”
   const hasNumber = (text: string) => /^\d+[.．、]/.test(text)
-  const found = matchParagraphs(english, chinese).filter(({ en, zh }) => !hasNumber(textOf(zh)) || hasNumber(textOf(en)))
+  const found = matchParagraphs(english, chinese).filter(
+    ({ en, zh }) => zh[0].at < en[0].at || !hasNumber(textOf(zh)) || hasNumber(textOf(en)),
+  )
   // What stands above a text may sum it up, “导读：…”, or be the task for which it was written: a translation has nearly all of it.
   const above = found.filter(({ en, zh }) => zh[0].at < en[0].at)
   const isAbove = sizeOf(above.flatMap(({ en }) => en)) > 0.75 * sizeOf(english)
