@@ -20,7 +20,7 @@ import { tools } from '../tools/tools.ts'
 import { assertAgreed, takeQuota } from './allowance.ts'
 import { execute, prepareCalls } from './calls.ts'
 import { endOf, failureCode, isBusiness, repliesInstead } from './failures.ts'
-import { asksForWordErrors, PREPARATION_TOOLS, saysDone, shouldReplyDirectly } from './patterns.ts'
+import { asksForWordErrors, PREPARATION_TOOLS, promises, saysDone, shouldReplyDirectly } from './patterns.ts'
 import { type Proposal, planStep } from './planner.ts'
 import { generateChatReply } from './reply.ts'
 import { authority, claimsTooMuch, evidenceOf, isOnlyWords, receiptsOf } from './results.ts'
@@ -123,7 +123,7 @@ const ONLY_PROGRESS =
   /^(?:(?:已|已经)(?:读取|读到|找到|获取|定位).{0,70}?[，,。\s]+)?我?正在(?:读取|查询|整理|准备|生成|处理|发送|定位)[^?？]*$/
 
 const ANSWER_CHECK =
-  '刚才只返回了处理进度，用户尚未收到答案。请根据已有结果直接给具体内容，不要再次重复读取。要展示资料原文可用read_builtin_content的present:true；要当前窗口聊天原文用show_conversation，不把内部工具回执冒充用户已看到的消息。'
+  '刚才只返回了处理进度，用户尚未收到答案。要在应用里做的，现在就调用工具；其余请根据已有结果直接给具体内容，不要再次重复读取。要展示资料原文可用read_builtin_content的present:true；要当前窗口聊天原文用show_conversation，不把内部工具回执冒充用户已看到的消息。'
 const WORDS_CHECK =
   '尚未读取本人的错词记录。问的是有哪些错词时，先用get_word_error_history读取，不要猜造；问的是方法或建议时，直接给出完整答复。'
 const REST_CHECK =
@@ -169,7 +169,7 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
     if (await sentBack(run, 'words_check', 'WORD_ERROR_HISTORY_UNREAD', WORDS_CHECK)) return false
   }
   if (done && (await asksForRest(run))) return false
-  if (ONLY_PROGRESS.test(message)) {
+  if (ONLY_PROGRESS.test(message) || promises(message)) {
     if (!run.requiresAction && turn.some(({ presentationMessageId }) => presentationMessageId)) {
       done = true
       message = ''

@@ -7,6 +7,7 @@ import {
   directCommand,
   harderGrammarCommand,
   ordersNothing,
+  promises,
   saysDone,
   saysItDid,
   shouldReplyDirectly,
@@ -109,6 +110,14 @@ it('knows who wants something changed in the application, and who says that it w
     ['太辛苦了 少背点', false],
   ]
   for (const [text, nothing] of wordsOnly) expect(ordersNothing(text), text).toBe(nothing)
+  const announcements: [string, boolean][] = [
+    ['好的，我来帮你收藏 humble。', true],
+    ['没问题！马上把提醒改到九点～', true],
+    ['我来讲讲这句话。', false],
+    ['马上就考试了，先把到期的复习做完。', false],
+    ['我来帮你改：He has gone home.', false],
+  ]
+  for (const [text, promised] of announcements) expect(promises(text), text).toBe(promised)
   const told: [string, boolean][] = [
     ['已经发给小雨了', true],
     ['好嘞！提醒已改为九点。', true],

@@ -192,6 +192,16 @@ export const saysItDid = (text: string) =>
   saysDone(text) &&
   /我[^。，]{0,12}已|已(?:经|成功|全部|都)*(?:[为帮给替按]|[^。，]{0,16}(?:给|加入|添加到|[改设][为成回]))|好了|搞定|完毕/.test(text)
 
+/** What the application has, and what can be changed there. Much else is said to be done: “he has left” is 他已经离开了. */
+const OF_THE_APPLICATION =
+  /收藏|笔记|记[住下一]|[单生]词|词[书本汇]|背|复习|新[学词]|提醒|设置|每[天日]|发音|语速|字[号体]|主题|皮肤|听写|默写|打印|导出|任务|布置|文章|故事|昵称|账号|改[成为回]|删|保存|关[掉了闭]|打开/
+export const concernsApplication = (text: string) => OF_THE_APPLICATION.test(text)
+
+const PROMISE =
+  /^(?:[^。！!？?.:：\n]{1,6}[，,。！!~～\s]+)?(?:请?稍等|(?:我来|我?(?:这就|马上|现在就))(?:[帮给为]你|[把去查看改存加删关]|收藏|保存|设置|打开|生成|整理))[^?？:：\n]{0,60}$/
+/** Is a reply no more than news of what is about to be done? */
+export const promises = (text: string) => PROMISE.test(text.trim())
+
 /** Who asks or says thanks wants nothing done. 好的，谢谢 may be a yes. */
 export const ordersNothing = (text: string) =>
   /[?？吗]|没有?$|^(?![好是])[太真是好棒了多谢感非常老师你您\s!！~～]*(?:谢|辛苦|thank|thx)[谢了啦哈呀哦你您老师助手syou\s!！~～。.]*$/i.test(

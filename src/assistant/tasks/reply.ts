@@ -23,7 +23,7 @@ import type { Attachment } from '../tools/tool.ts'
 import { addFailedUsage, addUsage } from './allowance.ts'
 import { failureCode, REPLY_UNAVAILABLE } from './failures.ts'
 import { IGNORE_MATERIALS, MATERIAL_REFERENCE, PREPARATION_TOOLS, SHOW_CONVERSATION } from './patterns.ts'
-import { isOnlyWords, receiptsOf } from './results.ts'
+import { isOnlyWords, onlyAnnounces, receiptsOf } from './results.ts'
 
 /** Answers in the model's own words, without any tool. */
 
@@ -234,14 +234,15 @@ export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> 
   const value = await ask(run, operationId, input)
   assertRunning(run)
   const { directReply } = run
-  if (directReply && only(value, 'requiresApp') === true) {
+  const answer = only(value, 'answer')
+  const text = typeof answer === 'string' && answer.length <= LONGEST_REPLY ? answer.trim() : ''
+  // Who says that it is done, and has no tools, is given them.
+  if (directReply && (only(value, 'requiresApp') === true || onlyAnnounces(run, text))) {
     useTools(run)
     await checkpoint(run)
     assertRunning(run)
     return null
   }
-  const answer = only(value, 'answer')
-  const text = typeof answer === 'string' && answer.length <= LONGEST_REPLY ? answer.trim() : ''
   if (!text) {
     beginReply(run, { direct: directReply })
     throw new AppError(REPLY_UNAVAILABLE, { code: 'ASSISTANT_ANSWER_MISSING' })

@@ -6,7 +6,7 @@ import { replyText } from '../conversations/texts.ts'
 import { safeData } from '../tools/schema.ts'
 import type { ResultLink, Tool, ToolResult } from '../tools/tool.ts'
 import { failureCode, replyBlocked } from './failures.ts'
-import { asksForChange, ordersNothing, PREPARATION_TOOLS, saysDone, saysItDid } from './patterns.ts'
+import { asksForChange, concernsApplication, ordersNothing, PREPARATION_TOOLS, promises, saysDone, saysItDid } from './patterns.ts'
 
 /** What the result of a call proves, and what of it the conversation keeps. */
 
@@ -36,10 +36,16 @@ const asked = ({ chat }: Spoken) => chat.findLast(({ role }) => role === 'user')
 export function claimsTooMuch(run: Spoken, text: string): boolean {
   if (!saysDone(text) || evidenceOf(run).some(({ readOnly }) => !readOnly)) return false
   if (asksForChange(asked(run))) return true
+  if (!concernsApplication(asked(run) + text)) return false
   const hasRead = callsOf(run).some(({ name }) => !PREPARATION_TOOLS.includes(name))
   if (hasRead) return saysItDid(text)
   return !(ordersNothing(asked(run)) && receiptsOf(run).some(({ lineId }) => lineId))
 }
+
+const LONGEST_NEWS = 80
+
+/** Is the answer nothing but news of something that only the application could have done, or is going to do? */
+export const onlyAnnounces = (run: Spoken, text: string) => text.length <= LONGEST_NEWS && (promises(text) || claimsTooMuch(run, text))
 
 /** Is the answer no more than words, though something was to be done, or is said to be? */
 export function isOnlyWords(run: Spoken, text: string): boolean {

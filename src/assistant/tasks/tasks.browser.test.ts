@@ -115,6 +115,12 @@ it('shows what was done in lines of its own, and words without them as such', as
   plan({ ...create, message: '里面还没有单词。' })
   expect((await submit('再建一个收藏词本叫美食'))?.messages.slice(-2)).toMatchObject([{ receipt: true }, { content: '里面还没有单词。' }])
 
+  // A reply that only says so isn't shown: it is done.
+  vi.mocked(ai.assistantGenerate).mockResolvedValueOnce({ value: { answer: '好的！已将 abandon 加入收藏。' } } as ai.GenerationAnswer)
+  plan({ ...call('change_favorite', { action: 'add', items: [{ word: 'abandon' }] }), completeAfterTools: true })
+  const noted = await submit('abandon 记一下', { newTask: true })
+  expect(noted?.messages).toMatchObject([{}, { receipt: true, content: expect.stringContaining('“abandon”已加入') }])
+
   const claim = { message: '已为你保存并创建词书', done: true }
   plan(claim, claim)
   const claimed = await submit('把我的收藏做成词书', { newTask: true })
