@@ -11,10 +11,7 @@ import { askWhoAnswers, openWordbook } from '../studying/practice.ts'
 import { accounts } from '../teaching/accounts.ts'
 import { isWaiting, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { appFeatures, platformName } from './features.ts'
-import { getPreferences } from './memory.ts'
 import { presentState } from './present.ts'
-
-/** Where the user is, and where they want to be. */
 
 /** Where the user is, and with what. */
 export const getContext = tool({
@@ -27,7 +24,6 @@ export const getContext = tool({
     const { cloudProfile, library, route } = state
     const own = hasActiveUserWordbookStudy()
     const { id, code } = currentBook() ?? {}
-    const memories = getPreferences()
     return {
       route,
       platform: platformName(),
@@ -40,7 +36,6 @@ export const getContext = tool({
         revisionId: own ? library.activeUserRevisionId : '',
       },
       ...presentState(),
-      ...(memories.length > 0 && { memories }),
       appFeatures: appFeatures(),
       // An account's articles exist on this device only.
       availableArticleDevice: 'current',
