@@ -1,10 +1,9 @@
 import { writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { stemOf } from '../../src/articles/import/likeness.ts'
-import { correctDictionary } from './dictionary.ts'
 import { readText, textsIn } from './texts.ts'
 
-const [WORDS, SIGNS] = [2000, 3]
+const [WORDS, SIGNS] = [1500, 3]
 
 const stemsIn = (text: string) => [...new Set((text.match(/[A-Za-z]+(?:['’][a-z]+)?/g) ?? []).map(stemOf))]
 const signsIn = (text: string) => [...new Set(text.match(/\p{Script=Han}/gu))]
@@ -42,8 +41,9 @@ export default function commonWords() {
   }
 
   const rows: string[] = []
-  for (const stem of new Set(correctDictionary().flatMap(({ word }) => (/^[A-Za-z]+$/.test(word) ? stemOf(word) : [])))) {
-    const count = often.get(stem) ?? 0
+  // The forms and names that the examples have are as useful as what a dictionary lists: “went”, “Tom”.
+  for (const [stem, count] of [...often].toSorted((one, other) => other[1] - one[1])) {
+    if (!/^[a-z]+$/.test(stem)) continue
     const signs = [...(shares.get(stem) ?? [])]
       // Of a word that is seldom seen, less is sure.
       .map(([sign, share]) => [sign, (share * count) / (count + 2)] as const)
