@@ -466,6 +466,17 @@ test('an English text keeps what stands in it in Chinese', () => {
   const { paragraphPairs } = parseImport(lines(...both, passage[0], translated[0], passage[1], translated[1]))
   expect(paragraphPairs.map(({ zh }) => zh)).toEqual([both[1], ...translated])
 
+  // Who explains a sentence says what it means, too, but speaks of its words.
+  const corrected = [
+    'Last weekend I went to the park with my friends.',
+    '上周末是过去的时间，和朋友去公园要用 went。',
+    'We ate a lot of food and played games until evening.',
+    '我们吃东西、玩游戏都发生在过去，所以用 ate 和 played。',
+  ]
+  expect(parseImport(lines(...corrected))).toMatchObject({ content: lines(...corrected), translation: '' })
+  const phones = { en: 'Open the app on your iPhone, or write to help@tea.com.', zh: '在iPhone上打开app，或者写信到help@tea.com。' }
+  expect(parseImport(lines(phones.en, phones.zh)).paragraphPairs).toEqual([phones])
+
   // What a reader has noted below each sentence doesn't translate it.
   const noted = [
     'The old man would sit by the window all afternoon.',

@@ -2,6 +2,7 @@ import { AppError } from '../../cloud/errors.ts'
 import { importedLines, type Language, type SentencePair } from '../article.ts'
 import { checkNumbers, findHeadings, type Heading, headingOf, type ImportedChapter, importedChapter, parse } from './headings.ts'
 import { detectLanguage } from './languages.ts'
+import { quotesEnglish } from './likeness.ts'
 import { paragraphsOf } from './lines.ts'
 import { matchParagraphs, numbered, pairParagraphs, pairsOf, sizeOf, textOf, wordsFound } from './pairs.ts'
 
@@ -258,7 +259,7 @@ function separated(lines: readonly string[]): Separated {
   const pieces = texts.map(text => text.split(CHANGE).filter(Boolean))
   const rows = numbered(pieces.flat())
   const english = rows.filter(({ language }) => language === 'en')
-  const chinese = rows.filter(({ language, text }) => language === 'zh' && !EXPLANATION.test(text))
+  const chinese = rows.filter(({ language, text }) => language === 'zh' && !EXPLANATION.test(text) && !quotesEnglish(text))
   // Questions below a text have numbers of their own. “能帮我个忙吗？” translates “I wonder if you could help me.”
   const hasNumber = (text: string) => /^\d+[.．、]/.test(text)
   const found = matchParagraphs(english, chinese).filter(

@@ -46,6 +46,13 @@ export function traitsOf(text: string): Traits {
   return { words: [...words.values()], signs, length: lengthOf(text) }
 }
 
+const OWN_WORDS = ['app', 'email']
+/** Whether a Chinese text speaks of English words: “这里的 would 表示过去的习惯”. A translation has only names, addresses and what Chinese says, too. */
+export const quotesEnglish = (text: string) =>
+  (text.replace(/[（(][^）)]*[）)]/g, '').match(/(?<![A-Za-z.@/])[a-z]{2,}(?![A-Za-z@]|\.[a-z])/g) ?? []).some(
+    word => SIGNS.has(stemOf(word)) && !OWN_WORDS.includes(word),
+  )
+
 type Range = readonly [from: number, to: number]
 /** Some texts of each language that say the same. */
 interface Group {
