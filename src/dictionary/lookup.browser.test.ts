@@ -107,6 +107,11 @@ it('opens the book’s own item for a hit, and never changes it', async () => {
   expect(await left).toBeNull()
 })
 
+it('opens a hit with what it says itself when the line is silent, also while the session is being renewed', async () => {
+  vi.mocked(content.getLearningItemByTargetKey).mockReturnValue(new Promise(() => {}))
+  expect(await resolveGlobalDictionaryResult(hit('umami', 'n. 鲜味'))).toMatchObject({ contentId: 'pack:umami', meaning: 'n. 鲜味' })
+})
+
 it('tells all that a tapped word means, in the sheet and in its detail, and leaves the book as it is', async () => {
   const power = item('power', 'n. 力量；电力')
   await openLearner({ book: [power, { ...item('party', '我的意思'), userWordbookId: '1' }] })

@@ -1,10 +1,10 @@
-import { failureText, inTime } from '../core/failure.ts'
+import { failureText, inTime, NEWS_MS } from '../core/failure.ts'
 import { toast } from '../core/page/display.ts'
 import { pinPage } from '../core/pin.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { loadRevision, userWordbookItems } from '../library/own/wordbook-items.ts'
 import type { LibraryItem } from '../private_library/target.ts'
-import { openGlobalDictionaryResult, PATIENCE_MS } from './resolve.ts'
+import { openGlobalDictionaryResult } from './resolve.ts'
 import { prepareDictionary } from './search.ts'
 
 /** The favourite as it stands in the own word book that it was taken from. */
@@ -21,7 +21,7 @@ async function inOwnBook({ user_wordbook_id: book, revision_id: revision, ...rec
 export async function openFavoriteLibraryItem(record: LibraryItem) {
   const current = pinPage()
   prepareDictionary()
-  const local_item = await inTime(() => inOwnBook(record), PATIENCE_MS).catch(() => undefined)
+  const local_item = await inTime(() => inOwnBook(record), NEWS_MS).catch(() => undefined)
   if (!current()) return
   const { content_type, target_key, user_entry_id, revision_id: _, ...shown } = record
   const result_key = content_type === 'unmatched' ? `user:${user_entry_id || target_key}` : `pack:${content_type}:${target_key}`

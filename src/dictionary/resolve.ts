@@ -1,6 +1,7 @@
 import { getLearningItemByTargetKey, getLearningItemsByIds } from '../cloud/content.ts'
 import type { PhraseItemRow } from '../cloud/content-rows.ts'
 import { AppError } from '../cloud/errors.ts'
+import { inTime, NEWS_MS } from '../core/failure.ts'
 import { pinPage } from '../core/pin.ts'
 import { state } from '../core/state.ts'
 import { identified } from '../engine/items.ts'
@@ -16,9 +17,6 @@ import { lookupMeaning } from './lookup-senses.ts'
 import { metadata } from './search-pack.ts'
 
 // From a dictionary hit to the item whose detail the study screen shows.
-
-/** Longer nobody waits for what the backend knows of an entry: the hit says enough to open it. */
-export const PATIENCE_MS = 2500
 
 /** An item made of the hit alone. */
 export function dictionaryFallbackStudyItem(hit: DictionarySearchResult): StudyItem {
@@ -75,19 +73,17 @@ function onDevice({ contentType, contentId }: ItemIdentity, key: string, text: s
 
 async function fromBackend({ contentType, contentId }: ItemIdentity, key: string): Promise<StudyItem | undefined> {
   if (contentType === 'unmatched') return undefined
-  const patience = { signal: AbortSignal.timeout(PATIENCE_MS) }
-  try {
-    const named = key && (await getLearningItemByTargetKey(contentType, key, patience))
+  const ask = async (signal: AbortSignal) => {
+    const named = key && (await getLearningItemByTargetKey(contentType, key, { signal }))
     if (named) return itemOfRow(named)
     if (!contentId) return undefined
     const phrase = contentType === 'phrase'
-    const { words, phrases } = await getLearningItemsByIds(phrase ? [] : [contentId], phrase ? [contentId] : [], patience)
+    const { words, phrases } = await getLearningItemsByIds(phrase ? [] : [contentId], phrase ? [contentId] : [], { signal })
     const [row] = [...words, ...phrases]
     return row && itemOfRow(row)
-  } catch {
-    // The device goes on with what it has.
-    return undefined
   }
+  // The hit says enough to open it.
+  return inTime(ask, NEWS_MS).catch(() => undefined)
 }
 
 /**

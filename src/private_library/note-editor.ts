@@ -1,5 +1,5 @@
 import type { Command } from '../core/commands.ts'
-import { failureText } from '../core/failure.ts'
+import { failureText, inTime, NEWS_MS } from '../core/failure.ts'
 import { content, html, type Markup } from '../core/markup.ts'
 import { patch } from '../core/patch.ts'
 import { onAccountSwitch } from '../core/state.ts'
@@ -52,13 +52,13 @@ export async function loadNote(editor: NoteEditor, force = false) {
   draft.error = ''
   showNote(editor)
   try {
-    const note = await getWordNote(draft.item, { cacheFirst: !force })
+    const note = await inTime(() => getWordNote(draft.item, { cacheFirst: !force }), NEWS_MS)
     if (!isCurrent(editor)) return
     fillNote(editor, note)
     editor.readAt = Date.now()
   } catch (error) {
     if (!isCurrent(editor)) return
-    // Without a network a first note can be written all the same. Should the service have one, the learner will choose.
+    // A first note can be written all the same. Should the service have one, it comes later, and the learner will choose.
     editor.loaded ||= isUnanswered(error)
     if (editor.loaded) draft.offline = true
     else draft.error = `读取失败：${failureText(error, '请重试')}`

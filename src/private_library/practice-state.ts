@@ -1,5 +1,5 @@
 import { AppError, errorStatus } from '../cloud/errors.ts'
-import { inTime } from '../core/failure.ts'
+import { inTime, NEWS_MS } from '../core/failure.ts'
 import { isUuid } from '../engine/uuid.ts'
 import type { FavoritePractice } from './records.ts'
 import { isUnanswered, request } from './requests.ts'
@@ -14,8 +14,6 @@ interface Answer {
 }
 
 const FRESH_MS = 15_000
-/** Where the device has the practice, nobody waits longer for what another one may have done. */
-export const PATIENCE_MS = 3000
 /** Per book. */
 const readAt = new Map<string, number>()
 const saves = new Map<string, Promise<Answer>>()
@@ -64,7 +62,7 @@ export async function getFavoritePractice(book: string, { force = false } = {}):
   let read = reads.get(book)
   if (!read) {
     const ask = (signal?: AbortSignal) => readPractice(run, book, signal)
-    read = (copy() ? inTime(ask, PATIENCE_MS) : ask()).finally(() => reads.get(book) === read && reads.delete(book))
+    read = (copy() ? inTime(ask, NEWS_MS) : ask()).finally(() => reads.get(book) === read && reads.delete(book))
     reads.set(book, read)
   }
   try {

@@ -1,14 +1,16 @@
 import { expect, it } from 'vitest'
 import { ask, makeAccount } from '../../tests/support/accounts.ts'
 import { favorites } from './favourite-lists.ts'
-import { ann, eachWithLearner, elsewhere, openLibraryOf, setLine } from './library.fixture.ts'
+import { ann, eachWithLearner, elsewhere, openLibraryOf, setLine, word } from './library.fixture.ts'
+import { writeDraft } from './note-draft.ts'
+import { loadNote, noteEditor, saveNote } from './note-editor.ts'
 import { flush } from './outbox.ts'
 import { getFavoritePractice, saveFavoritePractice, saveLocalFavoritePractice } from './practice-state.ts'
 import { isUnsent, loadWordFeedbackRecords, submitFeedback, updateFeedback } from './reports.ts'
 import { getSettings, patchSettings } from './settings.ts'
 import { preloadFavoriteLibrary } from './star.ts'
 import * as store from './store.ts'
-import { targetOf } from './target.ts'
+import { favoriteLibraryItem, targetOf } from './target.ts'
 
 eachWithLearner()
 
@@ -27,6 +29,20 @@ it.each<[string, object, object | string]>([
   if (typeof wanted === 'string') expect(() => targetOf(item)).toThrow(wanted)
   else expect(targetOf(item)).toMatchObject(wanted)
 })
+
+it('takes a note while the line is silent, and lets the learner choose when the service has another one', async () => {
+  const apple = word('apple')
+  await elsewhere(ann, 'PUT', 'notes/item', { ...favoriteLibraryItem(apple), text: '平果', base_version: null })
+  setLine('silent')
+  const editor = noteEditor(apple)
+  await loadNote(editor)
+  writeDraft(editor.draft, '苹果 🍎')
+  await saveNote(editor)
+  expect(editor.draft).toMatchObject({ text: '苹果 🍎', queued: true, error: '' })
+  setLine('good')
+  await expect.poll(() => flush().then(() => editor.draft.remote?.text)).toBe('平果')
+  expect(editor.draft.text).toBe('苹果 🍎')
+}, 60_000)
 
 it('practice goes on where it was left, and stops when another device has gone on', async () => {
   const book = store.systemBookId

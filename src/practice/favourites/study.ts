@@ -2,7 +2,7 @@ import { getLearningItemsByIds } from '../../cloud/content.ts'
 import { AppError } from '../../cloud/errors.ts'
 import type { StudyRun } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
-import { failureText, inTime } from '../../core/failure.ts'
+import { failureText, inTime, NEWS_MS } from '../../core/failure.ts'
 import { html } from '../../core/markup.ts'
 import { ownOutboxes } from '../../core/outbox.ts'
 import { toast } from '../../core/page/display.ts'
@@ -25,7 +25,7 @@ import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/stu
 import { personalWordbooks } from '../../private_library/books.ts'
 import { favoriteSnapshot, getPersonalWordbookItems } from '../../private_library/favourite-lists.ts'
 import { isRefusal } from '../../private_library/outbox.ts'
-import { getFavoritePractice, PATIENCE_MS, saveFavoritePractice, saveLocalFavoritePractice } from '../../private_library/practice-state.ts'
+import { getFavoritePractice, saveFavoritePractice, saveLocalFavoritePractice } from '../../private_library/practice-state.ts'
 import type { Favorite } from '../../private_library/records.ts'
 import { ready, recordOf, recordsOf } from '../../private_library/store.ts'
 import { warmCandidates } from '../../study/content/candidates.ts'
@@ -174,7 +174,7 @@ async function practise(book: Practising['book']): Promise<boolean> {
   const [favorites, record] = await Promise.all([
     // The page that lists them brings them up to date.
     getPersonalWordbookItems(bookId, { cached: favoriteSnapshot().complete }),
-    inTime(async () => earlier?.flush(), PATIENCE_MS)
+    inTime(async () => earlier?.flush(), NEWS_MS)
       .catch(() => {})
       .then(() => getFavoritePractice(bookId, { force: earlier?.conflicted() })),
   ])

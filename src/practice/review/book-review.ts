@@ -1,6 +1,6 @@
 import { AppError, errorStatus } from '../../cloud/errors.ts'
 import { type BookReviewAnswer, beginBookReview, submitBookReviewAnswers } from '../../cloud/learning/training.ts'
-import { inTime } from '../../core/failure.ts'
+import { inTime, NEWS_MS } from '../../core/failure.ts'
 import { ownOutboxes, scheduleCloudSync } from '../../core/outbox.ts'
 import { latest, pinAccount } from '../../core/pin.ts'
 import { onAccountSwitch, signedInId, state } from '../../core/state.ts'
@@ -146,8 +146,6 @@ const FRESH_MS = 60_000
 /** Nothing is known to have changed since the round was read; a word that was reviewed beside it may be passed. */
 const isFresh = (items: readonly StudyItem[]) =>
   Math.abs(Date.now() - preparedAt) < FRESH_MS && !items.some(item => (progressFor(item)?.lastAttemptAt ?? 0) > preparedAt)
-/** With a round at hand nobody waits longer for news of other devices. */
-const PATIENCE_MS = 1500
 
 /**
  * The round of the book in study, with what other devices have done. `restart`: a new one. Without a connection it is the one that the
@@ -169,7 +167,7 @@ export async function openRound(items: readonly StudyItem[], restart = false): P
   const news = prepare(scope, members, restart)
   news.catch(() => {})
   try {
-    return await (known ? inTime(() => news, PATIENCE_MS) : news)
+    return await (known ? inTime(() => news, NEWS_MS) : news)
   } catch (error) {
     const status = errorStatus(error) ?? 0
     if (!current()) return null
