@@ -181,7 +181,7 @@ it('gives a book once, in as many days as were said, also when the call is repea
 })
 
 it('gives a book that was finished once more, but not because the user has named the student', async () => {
-  const { one, book, plan, given } = await school()
+  const { one, other, book, plan, given } = await school()
   await done(assignWordbook, { ...plan, studentIds: [one.id] })
   await given('PATCH', { status: 'completed' })
   const next = { revisionId: book.revision_id, wordbookId: book.wordbook_id, studentIds: [one.id], startDate: '2099-04-01' }
@@ -192,6 +192,10 @@ it('gives a book that was finished once more, but not because the user has named
   }
   expect(await assignWordbook.execute(next, newCall({ said: ['小雨学得怎么样？'] }))).toMatchObject(unasked)
   expect(await given()).toHaveLength(1)
+  // Among many names, nobody sees who was left out before.
+  expect(await assignWordbook.execute({ ...next, studentIds: ['全班同学'] }, newCall())).toMatchObject({
+    details: { name: expect.stringContaining(`其中“小雨”（${other.email}）现在没有这项任务，会新布置`) },
+  })
   expect(await done(assignWordbook, next)).toMatchObject({ assigned: true, dailyNewWords: 30, dueDate: null })
   expect(await given()).toHaveLength(2)
 })

@@ -14,11 +14,13 @@ import { titleKey } from '../../../courses/titles.ts'
 import type { DictionarySearchResult } from '../../../dictionary/hits.ts'
 import { searchGlobalDictionary } from '../../../dictionary/search.ts'
 import { textOf } from '../../../engine/loose.ts'
+import { isUuid } from '../../../engine/uuid.ts'
 import { isManualMastered } from '../../../learning/mastery.ts'
 import { progressFor } from '../../../learning/progress.ts'
 import { getAllFavorites, getPersonalWordbookItems, getPersonalWordbooks } from '../../../private_library/favourite-lists.ts'
 import { loadWordRelations, relationsOfWord } from '../../../study/card/word-relations.ts'
 import { normalize } from '../keys.ts'
+import { finders } from '../names.ts'
 import { boolean, enumeration, integer, object, type SourceRef, strings, text } from '../schema.ts'
 import { weakItems } from '../studying/learning-data.ts'
 import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
@@ -102,7 +104,7 @@ const readers: Record<SourceRef['kind'], (context: ToolContext, source: Source) 
   },
 
   async weak_words(context, { id = '' }) {
-    const owner = !id || id === 'me' ? context.identity.userId! : id
+    const owner = isUuid(id) ? id : ((await finders.student?.(context, id || 'me')) ?? id)
     const items = await weakItems(context, owner)
     return wordTable(
       owner,

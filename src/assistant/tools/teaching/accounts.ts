@@ -39,6 +39,12 @@ export function nameOf(profiles: readonly AccountRow[], id = '') {
 
 export const namesOf = (people: readonly AccountRow[]) => people.map(({ id }) => nameOf(people, id)).join('、')
 
+/** Whoever changes what all have to do gives it to those as well who were left out. Among many names, nobody would see them. */
+export function newcomersText(students: readonly AccountRow[], has: (id: string) => boolean): string {
+  const others = students.filter(({ id }) => !has(id))
+  return others.length > 0 && others.length < students.length ? `\n其中${namesOf(others)}现在没有这项任务，会新布置` : ''
+}
+
 const named = (rows: readonly AccountRow[], query: string) =>
   rows.filter(({ id, display_name, email }) => [id, display_name, email].some(value => normalize(value) === query))
 const alike = (rows: readonly AccountRow[], query: string) =>

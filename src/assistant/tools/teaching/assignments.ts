@@ -21,7 +21,7 @@ import { calendarDay, dateKey, stableId } from '../keys.ts'
 import { get, put, recordKey } from '../records.ts'
 import { idOrName, integer, object, text, type ValueOf } from '../schema.ts'
 import { DONE, nothingThere, pageOf, paging, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
-import { type AccountRow, namesOf, resolveStudents, studentsSchema } from './accounts.ts'
+import { type AccountRow, namesOf, newcomersText, resolveStudents, studentsSchema } from './accounts.ts'
 
 /** Word books that teachers give their students. */
 
@@ -92,6 +92,13 @@ interface Plan {
   durationDays?: number
 }
 
+/** What students have of the book, in all its versions. */
+async function givenOf(context: ToolContext, { revisionId, wordbookId }: { revisionId: string; wordbookId?: string }) {
+  const { wordbooks } = await run(context, getTeacherContentDashboard)
+  const book = wordbooks.find(({ id, current_revision_id }) => id === wordbookId || current_revision_id === revisionId)
+  return book?.assignments.filter(({ status }) => status !== 'cancelled') ?? []
+}
+
 /**
  * What each of the students is asked to do, one request for all who get the same. Who changes one thing of a task keeps the rest, each student
  * their own, unless its time is over. Whoever names only the number of days gets the daily words and the last day from it.
@@ -102,11 +109,10 @@ async function planned(
   students: readonly AccountRow[],
   count: number,
 ): Promise<AssignmentRequest[]> {
-  const { wordbooks } = await run(context, getTeacherContentDashboard)
-  const book = wordbooks.find(({ id, current_revision_id }) => id === wordbookId || current_revision_id === revisionId)
   const isThis = (row: TeacherWordbookAssignment) => row.revision_id === revisionId
   // The book may have been revised since it was given.
-  const rows = (book?.assignments ?? []).filter(row => row.status === 'active').sort((a, b) => Number(isThis(b)) - Number(isThis(a)))
+  const given = await givenOf(context, { revisionId, wordbookId })
+  const rows = given.filter(row => row.status === 'active').sort((a, b) => Number(isThis(b)) - Number(isThis(a)))
   const isOver = ({ due_date }: TeacherWordbookAssignment) => Boolean(due_date && due_date < calendarDay())
   const daily = durationDays ? Math.min(MOST_A_DAY, Math.max(1, Math.ceil((count || 0) / durationDays))) : 30
   const requests = new Map<string, AssignmentRequest>()
@@ -184,7 +190,8 @@ export const assignWordbook = tool({
         const who = namesOf(students.filter(({ id }) => studentIds.includes(id)))
         return `${who}，每天${dailyNewWords}个，${startDate}开始${endText(dueDate)}`
       })
-      return `将《${title}》布置给${tasks.join('；')}`
+      const given = await givenOf(context, args)
+      return `将《${title}》布置给${tasks.join('；')}${newcomersText(students, id => given.some(row => row.student_id === id))}`
     },
     otherwise: '布置词书',
   },

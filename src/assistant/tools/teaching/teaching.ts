@@ -17,7 +17,7 @@ import { dropEveryView } from '../../../teaching/views.ts'
 import { calendarDay, dateKey, stableId } from '../keys.ts'
 import { boolean, enumeration, idOrName, integer, object, strings, text } from '../schema.ts'
 import { DONE, given, nothingThere, pageOf, question, requireRole, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
-import { type AccountRow, accounts, nameOf, namesOf, resolveStudents, studentsSchema } from './accounts.ts'
+import { type AccountRow, accounts, nameOf, namesOf, newcomersText, resolveStudents, studentsSchema } from './accounts.ts'
 import { datesOf, givenBooksOf, ownGiven } from './assignments.ts'
 
 /** What teachers do with the assistant's help. */
@@ -210,9 +210,9 @@ async function plansText(wanted: WantedTask & { bookId: string }, students: read
     plans.push({ student, text })
   }
   const book = await bookOf(wanted.bookId)
-  return together(plans)
-    .map(({ text, students }) => `给${namesOf(students)}布置学习任务：${book}，${text}`)
-    .join('\n')
+  const given = together(plans).map(({ text, students }) => `给${namesOf(students)}布置学习任务：${book}，${text}`)
+  const having = each.filter(({ tasks }) => tasks.some(task => task.book_id === wanted.bookId && task.status !== 'cancelled'))
+  return given.join('\n') + newcomersText(students, id => having.some(({ student }) => student.id === id))
 }
 
 /** Whose tasks are meant. Who names one that is there needn't say whose it is. */

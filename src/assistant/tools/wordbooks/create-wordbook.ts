@@ -164,7 +164,7 @@ export const createWordbook = tool({
   name: 'create_wordbook',
   title: '创建词书',
   description:
-    '一次取材/生成、保存并可选assignment布置/activate开始背。对话里现成的词用pairs（每行英文和中文释义；整段照用时只写第一行和最后一行，中间一行……，软件取全部）；sourceRef附录保留全表、favorite_wordbook的id可default/本名/all、weak_words用me、error_history为错词。三态displayFormat:with_forms，不要例句includeExamples:false；无附件source默认source模式，主题/附件默认generate。无assignment保存本人；默认30/日，不造截止日期。',
+    '一次取材/生成、保存并可选assignment布置/activate开始背。对话里现成的词用pairs（每行英文和中文释义；整段照用时只写第一行和最后一行，中间一行……，软件取全部）；sourceRef附录保留全表、favorite_wordbook的id可default/本名/all、weak_words用me或学生姓名、error_history为错词。三态displayFormat:with_forms，不要例句includeExamples:false；无附件source默认source模式，主题/附件默认generate。无assignment保存本人；默认30/日，不造截止日期。',
   inputSchema,
   preserveOnEdit: () => true,
   stages: ['确认来源和接收人', '整理或生成', '保存原书和版本', '可选布置并核验'],
