@@ -4,6 +4,7 @@ import {
   agrees,
   asksForChange,
   asksForWordErrors,
+  concernsApplication,
   directCommand,
   harderGrammarCommand,
   ordersNothing,
@@ -118,6 +119,13 @@ it('knows who wants something changed in the application, and who says that it w
     ['我来帮你改：He has gone home.', false],
   ]
   for (const [text, promised] of announcements) expect(promises(text), text).toBe(promised)
+  const exchanges: [string, boolean][] = [
+    ['20个\n已调整为 20 个。', true],
+    ['给小雨也来一份\n已经发给小雨了', true],
+    ['He has left.\n他已经离开了。', false],
+    ['好累啊\n你已经很努力了，先休息一下吧。', false],
+  ]
+  for (const [texts, concerned] of exchanges) expect(concernsApplication(texts), texts).toBe(concerned)
   const told: [string, boolean][] = [
     ['已经发给小雨了', true],
     ['好嘞！提醒已改为九点。', true],

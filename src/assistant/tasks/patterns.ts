@@ -192,9 +192,12 @@ export const saysItDid = (text: string) =>
   saysDone(text) &&
   /我[^。，]{0,12}已|已(?:经|成功|全部|都)*(?:[为帮给替按]|[^。，]{0,16}(?:给|加入|添加到|[改设][为成回]))|好了|搞定|完毕/.test(text)
 
-/** What the application has, and what can be changed there. Much else is said to be done: “he has left” is 他已经离开了. */
+/**
+ * What the application has, and what can be changed there; and news without a subject, as 已发给小红 and 改好了. Much else is said to be done: “he has
+ * left” is 他已经离开了.
+ */
 const OF_THE_APPLICATION =
-  /收藏|笔记|记[住下一]|[单生]词|词[书本汇]|背|复习|新[学词]|提醒|设置|每[天日]|发音|语速|字[号体]|主题|皮肤|听写|默写|打印|导出|任务|布置|文章|故事|昵称|账号|改[成为回]|删|保存|关[掉了闭]|打开/
+  /已(?!经)|(?:^|[。！!~～，,\s])(?:已经|.好了|搞定)|收藏|笔记|记[住下一]|[单生]词|词[书本汇]|背|复习|新[学词]|提醒|设置|每[天日]|发音|语速|字[号体]|主题|皮肤|听写|默写|打印|导出|任务|布置|文章|故事|昵称|账号|改[成为回]|删|保存|关[掉了闭]|打开/
 export const concernsApplication = (text: string) => OF_THE_APPLICATION.test(text)
 
 const PROMISE =

@@ -36,7 +36,7 @@ const asked = ({ chat }: Spoken) => chat.findLast(({ role }) => role === 'user')
 export function claimsTooMuch(run: Spoken, text: string): boolean {
   if (!saysDone(text) || evidenceOf(run).some(({ readOnly }) => !readOnly)) return false
   if (asksForChange(asked(run))) return true
-  if (!concernsApplication(asked(run) + text)) return false
+  if (!concernsApplication(`${asked(run)}\n${text}`)) return false
   const hasRead = callsOf(run).some(({ name }) => !PREPARATION_TOOLS.includes(name))
   if (hasRead) return saysItDid(text)
   return !(ordersNothing(asked(run)) && receiptsOf(run).some(({ lineId }) => lineId))
