@@ -93,12 +93,15 @@ export async function hydrateStudyItemCache(keys?: readonly ItemIdentityKey[]): 
   }
 }
 
+/** What somebody's own list says of an official word is no option beside what official books say of theirs. */
+const isCandidate = ({ contentType, userWordbookId }: StudyItem) => contentType === 'unmatched' || !userWordbookId
+
 /** Reads more items of the given types from the device until there are enough of each to make wrong options from. */
 export async function hydrateCachedStudyCandidates(types: readonly ContentType[], limit = 16): Promise<void> {
   const owner = signedInId()
   const current = ownerStillIs(owner)
   const short = new Map<ContentType, Set<ItemIdentityKey>>(types.map(type => [type, new Set()]))
-  for (const item of [...WORDS, ...studyItemCache.values()]) short.get(item.contentType)?.add(studyItemCacheKey(item))
+  for (const item of [...WORDS, ...studyItemCache.values()].filter(isCandidate)) short.get(item.contentType)?.add(studyItemCacheKey(item))
   const lacks = (among: readonly ContentType[]) => among.some(type => (short.get(type)?.size ?? limit) < limit)
   if (!lacks(types)) return
 
@@ -106,7 +109,7 @@ export async function hydrateCachedStudyCandidates(types: readonly ContentType[]
     // Only where such items can stand: who reviews an own entry doesn't wait until all books on the device have been gone through.
     for (const [place, held] of [
       ['phrase:', ['phrase']],
-      [`user:${owner}:`, types],
+      [`user:${owner}:`, ['unmatched']],
       ['word:', ['word']],
     ] as const) {
       if (!lacks(held)) continue
@@ -118,7 +121,7 @@ export async function hydrateCachedStudyCandidates(types: readonly ContentType[]
         const item = itemOf(stored)
         const found = short.get(item.contentType)
         const key = studyItemCacheKey(item)
-        if (found && found.size < limit && key && !studyItemCache.has(key) && isAccessible(stored, owner)) {
+        if (found && found.size < limit && isCandidate(item) && key && !studyItemCache.has(key) && isAccessible(stored, owner)) {
           rememberStudyItem(item, key)
           found.add(key)
         }

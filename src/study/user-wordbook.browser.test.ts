@@ -15,7 +15,7 @@ import { SETTING_NAMES } from '../core/settings/table.ts'
 import { type AppStudySession, type CloudProfile, clearAccountState, state } from '../core/state.ts'
 import { completeInitialLearning, normalizeProgress } from '../engine/progress.ts'
 import { createSession } from '../engine/session.ts'
-import type { StudyQueueItem } from '../engine/types.ts'
+import type { StudyItem, StudyQueueItem } from '../engine/types.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
 import { currentBookCode, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
 import { studyItemCache } from '../learning/item-cache.ts'
@@ -126,22 +126,33 @@ test('an own book that was saved anew elsewhere is taken over, and the session o
   expect(state.library.activeUserRevisionId).not.toBe(expectedRevisionId)
 })
 
-test('what is due of an own book is asked beside all of it, while an official one is in study', async () => {
+test('what is due of an own book is asked beside all of it, and official words beside official ones, whichever book is in study', async () => {
+  async function optionsFor({ contentType, contentId }: StudyItem, due: StudyItem[]) {
+    studyItemCache.clear()
+    const session = createSession({ sessionId: 's', mode: 'review', now: Date.now() }) as AppStudySession
+    session.contentPool = due
+    state.study.session = session
+    await warmCandidates(due)
+    const entry = { contentType, contentId, itemId: 'i', direction: 'zh_to_en' } as StudyQueueItem
+    return generateStudyQuestion(entry, session)!.options.map(({ word }) => word ?? '')
+  }
+  await selectStudyBook('word', 'cet4')
+  const [official, ...others] = WORDS.slice(0, 6)
   const phrases = ['zyx w', 'vut s', 'rqp o', 'nml k']
-  const words = [...'abcdefghijklmnopqrstuvwxyz'].map(letter => `zy${letter}`)
-  const saved = await books.createPersonalWordbook(request('第一单元', ...phrases, ...words))
+  const own = request('第一单元', ...phrases, ...[...'abcdefghijklmnopqrstuvwxyz'].map(letter => `zy${letter}`))
+  const linked = others.map(({ word, contentId }) => ({
+    input_text: word,
+    meaning_zh: '短',
+    word_id: contentId,
+    match_status: 'exact' as const,
+  }))
+  const saved = await books.createPersonalWordbook({ ...own, items: [...own.items, ...linked] })
   await activateUserWordbookStudy(await bookOf(saved.wordbook_id))
   const [phrase, , , , ...due] = WORDS
+  const beside = await optionsFor(official, [official])
+  expect([beside.length, beside.filter(word => WORDS.some(item => item.word === word))]).toEqual([4, []])
   await selectStudyBook('word', 'cet4')
-  const session = createSession({ sessionId: 's', mode: 'review', now: Date.now() }) as AppStudySession
-  session.contentPool = [phrase, ...due]
-  studyItemCache.clear()
-  await warmCandidates(session.contentPool)
-  const { contentType, contentId } = phrase
-  const entry = { contentType, contentId, itemId: 'i', direction: 'zh_to_en' } as StudyQueueItem
-  state.study.session = session
-  const options = generateStudyQuestion(entry, session)!.options.map(({ word }) => word ?? '')
-  expect(options.sort()).toEqual(phrases.sort())
+  expect((await optionsFor(phrase, [phrase, ...due])).sort()).toEqual(phrases.sort())
 })
 
 test('who leaves the page while its book is loading goes on with what they study meanwhile', async () => {

@@ -15,8 +15,11 @@ type Kind = 'word' | 'phrase'
 /** Entries that people have written themselves are asked with official words. */
 const kindOf = ({ contentType }: { contentType: ContentType }): Kind => (contentType === 'phrase' ? 'phrase' : 'word')
 
-const countOf = (kind: Kind) =>
-  new Set([...WORDS, ...studyItemCache.values()].flatMap(item => (item.contentType === kind ? studyItemCacheKey(item) : []))).size
+/** How many there are for questions about an official item, which are asked beside their like, or else about people's own entries. */
+function countOf(kind: Kind, official?: StudyItem) {
+  const fitting = [...WORDS, ...studyItemCache.values()].filter(item => item.contentType === kind && !(official && item.userWordbookId))
+  return new Set(fitting.map(studyItemCacheKey)).size
+}
 
 /** The book's items, and those of the running session, which may be of other books. */
 const inStudy = () => [...WORDS, ...(state.study.session?.contentPool ?? [])]
@@ -51,16 +54,16 @@ export async function warmCandidates(items: readonly StudyItem[] = inStudy()): P
   const others = items.filter(({ userWordbookId }) => userWordbookId && userWordbookId !== WORDS[0]?.userWordbookId)
   await bringWordbooks(others).catch(error => console.warn('Word books of due words could not be read', error))
   for (const kind of new Set(items.map(kindOf))) {
-    if (countOf(kind) >= QUESTION_OPTIONS) continue
-    const studied = items.find(item => kindOf(item) === kind)?.bookCode
-    await inTime(() => bring(kind, studied), PATIENCE_MS).catch(error => console.warn(`${kind} question candidate warm failed`, error))
+    const official = items.find(item => kindOf(item) === kind && !item.userWordbookId)
+    if (countOf(kind, official) >= QUESTION_OPTIONS) continue
+    await inTime(() => bring(kind, official), PATIENCE_MS).catch(error => console.warn(`${kind} question candidate warm failed`, error))
   }
 }
 
-async function bring(kind: Kind, studied?: string) {
+async function bring(kind: Kind, official?: StudyItem) {
   const current = pinAccount()
   await hydrateCachedStudyCandidates([kind])
-  if (current() && countOf(kind) < QUESTION_OPTIONS) await fetchCandidates(kind, studied)
+  if (current() && countOf(kind, official) < QUESTION_OPTIONS) await fetchCandidates(kind, official?.bookCode)
 }
 
 /** The first items of the book that was studied, or of the first one that there is. */
