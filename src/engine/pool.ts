@@ -42,8 +42,8 @@ const isPhrase = (text: string) => /[^/] (?!\/)/.test(text.replace(/ ?\([^()]*\)
 export const kindOf = (item: QuestionItem) => (isPhrase(item.word) ? 'phrase' : item.word.includes(' ') ? 'twice' : partOfSpeech(item))
 
 /**
- * Whether an item can stand beside one of this type, what is more like it first. A list of one's own is asked from itself, whatever is known of
- * its entries: among phrases of elsewhere, the right one would be the only one that its learner has seen.
+ * Whether an item can stand beside one of this type. A list of one's own is asked from itself, whatever is known of its entries: among phrases of
+ * elsewhere, the right one would be the only one that its learner has seen.
  */
 export const fitsBeside = (type: ContentType, { contentType, userWordbookId }: QuestionItem) =>
   contentType === type || type === 'unmatched' || contentType === 'unmatched' || Boolean(userWordbookId)

@@ -47,8 +47,8 @@ async function bringWordbooks(items: readonly StudyItem[]) {
 }
 
 /**
- * Brings official words or phrases for the wrong options, where fewer than a question shows are at hand: from the device, else from the
- * backend. Never fails: whether there are enough then, the question tells.
+ * Brings what wrong options are made of: the own word books that items are from, as the device has them, and official words or phrases where
+ * fewer than a question shows are at hand. Never fails: whether there are enough then, the question tells.
  */
 export async function warmCandidates(items: readonly StudyItem[] = inStudy()): Promise<void> {
   const others = items.filter(({ userWordbookId }) => userWordbookId && userWordbookId !== WORDS[0]?.userWordbookId)
