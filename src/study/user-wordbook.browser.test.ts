@@ -100,6 +100,12 @@ test('an own book is studied, corrected and there again without a network, until
   vi.restoreAllMocks()
   await selectStudyBook('word', 'cet4')
   expect([hasActiveUserWordbookStudy(), WORDS[0].bookCode]).toEqual([false, 'cet4'])
+
+  signIn(learner)
+  vi.spyOn(cloud, 'request').mockRejectedValue(new TypeError('Failed to fetch'))
+  await loadUserWordbookCatalog()
+  await activateUserWordbookStudy(userWordbookById(saved.wordbook_id)!)
+  expect(words(), 'opened without a network, by whoever has studied something else since').toEqual(['xyz', 'wvu'])
 })
 
 test('an own book that was saved anew elsewhere is taken over, and the session of the day goes on with it', async () => {

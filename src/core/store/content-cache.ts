@@ -104,7 +104,8 @@ export async function peek<T>(key: string): Promise<PublicContentRecord<T> | nul
   return stored
 }
 
-function keep<T>(key: string, data: T, contentVersion: string | null, cachedAt: number): PublicContentRecord<T> {
+/** Takes the place of the device's record. */
+export function keep<T>(key: string, data: T, contentVersion: string | null = null, cachedAt = Date.now()): PublicContentRecord<T> {
   const record = { cacheKey: key, schemaVersion: SCHEMA, contentVersion, cachedAt, data }
   records.set(key, record)
   void withContentStore('public_content', 'readwrite', store => store.put(record))

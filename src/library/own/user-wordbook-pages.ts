@@ -113,19 +113,18 @@ export function renderUserWordbookCatalog(kind: WordbookKind) {
   // They are forgotten when the learning history begins anew.
   if (!upToDate || status === 'idle') queueMicrotask(refreshUserWordbookCatalog)
   upToDate = true
-  const ready = status === 'ready' || isGuestMode()
+  const known = status === 'ready' || books.length > 0 || isGuestMode()
   drawPage(html`${booksHeadMarkup()}
-    <div class="section-head"><h2>${kind === 'personal' ? ownWordbookLabel() : '老师布置'}</h2>${ready && html`<span>${books.length} 本</span>`}</div>
+    <div class="section-head"><h2>${kind === 'personal' ? ownWordbookLabel() : '老师布置'}</h2>${known && html`<span>${books.length} 本</span>`}</div>
     <div class="stack">
       ${kind === 'personal' && deletionsMarkup(status === 'error')}
+      ${status === 'error' && html`<div class="card">${failureMarkup('词书读取失败', error, retry('retry-user-wordbooks'))}</div>`}
       ${
-        status === 'error'
-          ? html`<div class="card">${failureMarkup('词书读取失败', error, retry('retry-user-wordbooks'))}</div>`
-          : !ready
-            ? loadingList
-            : books.length === 0
-              ? html`<div class="card">${emptyMarkup(kind)}</div>`
-              : html`<div class="list own-books">${books.map(book => bookMarkup(book, kind))}</div>`
+        books.length > 0
+          ? html`<div class="list own-books">${books.map(book => bookMarkup(book, kind))}</div>`
+          : known
+            ? html`<div class="card">${emptyMarkup(kind)}</div>`
+            : status !== 'error' && loadingList
       }
     </div>`)
 }

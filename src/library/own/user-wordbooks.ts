@@ -4,7 +4,8 @@ import { render } from '../../core/page/render.ts'
 import { latest, pinAccount } from '../../core/pin.ts'
 import { openedRoom } from '../../core/rooms.ts'
 import { row } from '../../core/routes.ts'
-import { onLearningReset, state } from '../../core/state.ts'
+import { onLearningReset, signedInId, state } from '../../core/state.ts'
+import { keep, ownedKey, peek } from '../../core/store/content-cache.ts'
 import { change } from '../../engine/change.ts'
 import { configured } from '../../private_library/requests.ts'
 import { getUserWordbookDeletions } from '../../private_library/rich-documents.ts'
@@ -13,6 +14,7 @@ import { getUserWordbookDeletions } from '../../private_library/rich-documents.t
 export type WordbookKind = 'personal' | 'assigned'
 
 interface Shelf {
+  /** Until it is ready, the books are those that the device knows of. */
   status: 'idle' | 'loading' | 'ready' | 'error'
   books: readonly UserWordbook[]
   /** Why it could not be read. */
@@ -52,10 +54,20 @@ export function loadUserWordbookCatalog(force = false): Promise<void> {
   /** A list that is there stays until a newer one is. */
   async function fill(kind: WordbookKind, read: () => Promise<UserWordbook[]>, fallback: string) {
     const shelf = userWordbookCatalog[kind]
+    const key = ownedKey(signedInId(), `shelf:${kind}`)
     if (shelf.status !== 'ready') userWordbookCatalog[kind] = { ...shelf, status: 'loading', error: '' }
     try {
-      const books = await read()
-      if (current()) userWordbookCatalog[kind] = { status: 'ready', books, error: '' }
+      const reading = read()
+      reading.catch(() => {})
+      const known = shelf.status === 'idle' && (await peek<UserWordbook[]>(key))
+      if (known && current()) {
+        userWordbookCatalog[kind] = { status: 'loading', books: known.data, error: '' }
+        redraw()
+      }
+      const books = await reading
+      if (!current()) return
+      userWordbookCatalog[kind] = { status: 'ready', books, error: '' }
+      keep(key, books)
     } catch (error) {
       if (!current()) return
       const { books, status } = userWordbookCatalog[kind]
