@@ -26,9 +26,9 @@ async function exportRecords(args: RecordArguments, context: ToolContext): Promi
   const done = { exported: true, verified: true, goalCompleted: true, ownerId, format }
   if (ownerId === userId && format === 'json' && !period) {
     if (!(await run(context, () => exportOwnLearningRecords()))) throw actionFailed('学习记录尚未成功导出')
-    return { ...done, eventHistory: 'device-retained', summary: '学习记录已导出' }
+    return { ...done, eventHistory: 'device-retained', summary: '本人的学习记录已导出' }
   }
-  const whose = ownerId === userId ? '' : `${(await studentFor(ownerId, context)).name}的`
+  const whose = ownerId === userId ? '本人的' : `${(await studentFor(ownerId, context)).name}的`
   const records = await readRecords(ownerId, period ?? 'all', context)
   const fileName = `Quillora_learning_${ownerId}_${records.exportedAt.replace(/[:.]/g, '-')}.${format}`
   const [type, text] = format === 'csv' ? ['text/csv', tableOf(records)] : ['application/json', JSON.stringify(records)]
@@ -131,7 +131,7 @@ function tableOf({ events, activity }: Awaited<ReturnType<typeof readRecords>>):
 export const exportLearningRecords = tool({
   name: 'export_learning_records',
   title: '导出学习记录',
-  description: '一次实际导出有权读取的学习记录，可completeAfterTools:true；无须先把全量记录发送给模型。',
+  description: '一次实际导出本人的学习记录，或studentId这一名学生的，可completeAfterTools:true；无须先把全量记录发送给模型。',
   inputSchema: object({
     format: enumeration(['json', 'csv']),
     studentId: idOrName('student'),
