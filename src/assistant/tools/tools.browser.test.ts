@@ -266,6 +266,13 @@ it('sets a task once, and ends it', async () => {
   expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-02-07' })).toMatchObject({
     summary: expect.stringContaining('；2099-01-01之前仍有之前的任务'),
   })
+  // A class's tasks of a term fit into one answer.
+  await makeAccount('student', { displayName: '小雪', teacher })
+  const all = { action: 'create', studentIds: ['全班'], bookId: other.id, startDate: '2099-05-01', dueDate: '2099-05-31', dailyNewWords: 7 }
+  await done(manageLearningTask, all)
+  const { modelResult: ofClass } = await done(manageLearningTask, { action: 'list' })
+  const { items } = ofClass as { items: { dailyNewWords: number; students: string[] }[] }
+  expect(items.filter(({ dailyNewWords }) => dailyNewWords === 7)).toMatchObject([{ book: other.name, students: { length: 2 } }])
   // Of two for the same days, the newest counts.
   await done(manageLearningTask, { ...same, startDate: calendarDay(), dueDate: '2099-01-31', dailyNewWords: 5 })
   const listed = await done(manageLearningTask, { action: 'list', studentIds: [student.id] })

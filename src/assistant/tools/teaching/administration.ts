@@ -71,8 +71,13 @@ export const adminAccounts = tool({
       return { accounts: profiles, modelResult: { ...page, items: shown } }
     }
     if (action === 'relationships') {
-      const links = await run(context, getAllAssignments)
-      return { relationships: links, modelResult: pageOf(links, wanted) }
+      const [links, profiles] = await run(context, () => Promise.all([getAllAssignments(), getAllProfiles()]))
+      const page = pageOf(links, wanted)
+      const items = page.items.map(({ teacher_id, student_id }) => ({
+        student: nameOf(profiles, student_id),
+        teacher: nameOf(profiles, teacher_id),
+      }))
+      return { relationships: links, modelResult: { ...page, items } }
     }
     if (!userId) throw new AppError('请选择账号', { code: 'INVALID_ARGUMENTS' })
     if (action === 'delete_account') return openAdminDeletion(userId, context)

@@ -238,6 +238,16 @@ export const assignWordbook = tool({
   },
 })
 
+/** Tasks with all who have the same, as the model is shown them: in a term, a class has hundreds. */
+export function byTask<Task extends object, Name extends string>(name: Name, given: readonly (readonly [task: Task, who: string])[]) {
+  const rows = new Map<string, { task: Task; who: string[] }>()
+  for (const [task, who] of given) {
+    const key = JSON.stringify(task)
+    rows.set(key, { task, who: [...(rows.get(key)?.who ?? []), who] })
+  }
+  return [...rows.values()].map(({ task, who }) => ({ ...task, [name]: who }))
+}
+
 type Given = Pick<WordbookAssignment, 'status' | 'start_date' | 'due_date' | 'daily_new_words'>
 const givenBook = (title: string, { status, start_date, due_date, daily_new_words }: Given) => ({
   title,
@@ -336,15 +346,15 @@ async function weekOfClass(studentIds: readonly string[], context: ToolContext) 
   }
 }
 
-/** How far the students are with a book, those with the same task in one row: in a term, a class has hundreds of these tasks. */
-function progressOf(assignments: readonly TeacherWordbookAssignment[]) {
-  const tasks = new Map<string, string[]>()
-  for (const { status, start_date, due_date, daily_new_words, student_name, learned_count, total_count } of assignments) {
-    const task = JSON.stringify({ status, startDate: start_date, dueDate: due_date, dailyNewWords: daily_new_words })
-    tasks.set(task, [...(tasks.get(task) ?? []), `${student_name} ${learned_count}/${total_count}`])
-  }
-  return [...tasks].map(([task, learned]) => ({ ...JSON.parse(task), learned }))
-}
+/** How far the students are with a book. */
+const progressOf = (assignments: readonly TeacherWordbookAssignment[]) =>
+  byTask(
+    'learned',
+    assignments.map(({ status, start_date, due_date, daily_new_words, student_name, learned_count, total_count }) => [
+      { status, startDate: start_date, dueDate: due_date, dailyNewWords: daily_new_words },
+      `${student_name} ${learned_count}/${total_count}`,
+    ]),
+  )
 
 export const getTeacherDashboard = tool({
   name: 'get_teacher_dashboard',

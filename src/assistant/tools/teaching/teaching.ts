@@ -18,7 +18,7 @@ import { calendarDay, dateKey, stableId } from '../keys.ts'
 import { boolean, enumeration, idOrName, integer, object, strings, text } from '../schema.ts'
 import { DONE, given, nothingThere, pageOf, question, requireRole, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
 import { type AccountRow, accounts, nameOf, namesOf, newcomersText, resolveStudents, studentsSchema } from './accounts.ts'
-import { datesOf, givenBooksOf, ownGiven } from './assignments.ts'
+import { byTask, datesOf, givenBooksOf, ownGiven } from './assignments.ts'
 
 /** What teachers do with the assistant's help. */
 
@@ -261,7 +261,7 @@ export const manageLearningTask = tool({
   title: '管理学习任务',
   reads: ['list'],
   description:
-    '查询学习任务（wordbooks是老师自制词书的任务，dictations是老师给本人的默写，completed为已交），或管理官方词书的任务，可一次布置给多名学生。创建沿用原界面所需截止日期；每日量未说明默认30。要改任务就用同一本书新建一个，只给要改的，其余不变：同一天只有最新的任务有效。取消或结束的是所给学生（和词书）还在进行的全部任务，只是其中一项才给taskId。',
+    '查询学习任务（wordbooks是老师自制词书的任务，dictations是老师给本人的默写，completed为已交），或管理官方词书的任务，可一次布置给多名学生。创建沿用原界面所需截止日期；每日量未说明默认30。要改任务就用同一本书新建一个，只给要改的，其余不变：同一天只有最新的任务有效。取消或结束的是所给学生（和词书）还在进行的全部任务，只是其中一项才给taskId（list这一名学生就有）。',
   inputSchema: object(
     {
       action: enumeration(['list', 'create', 'cancel', 'complete']),
@@ -314,9 +314,28 @@ export const manageLearningTask = tool({
         }),
       )
       const tasks = found.flat().map(task => ({ ...task, book: books.find(({ id }) => id === task.book_id)?.name }))
-      const given = students ? { wordbooks: await givenBooksOf(context, students) } : await ownGiven(context)
-      const wordbooks = pageOf(given.wordbooks, { limit: 200 })
-      return { tasks, ...given, modelResult: { ...pageOf(tasks, { limit: 200 }), ...given, wordbooks } }
+      const page = <Item>(items: readonly Item[]) => pageOf(items, { limit: 200 })
+      if (!students) {
+        const given = await ownGiven(context)
+        return { tasks, ...given, modelResult: { ...page(tasks), ...given, wordbooks: page(given.wordbooks) } }
+      }
+      const wordbooks = await givenBooksOf(context, students)
+      const shown = tasks.map(task => {
+        const { id, book, status, start_date: startDate, due_date: dueDate, daily_new_words: dailyNewWords, note, countsToday } = task
+        const givenOn = calendarDay(new Date(task.created_at))
+        const about = { book, status, countsToday, givenOn, startDate, dueDate, dailyNewWords, note }
+        return [{ ...about, ...(students.length === 1 && { taskId: id }) }, task.student ?? ''] as const
+      })
+      const modelResult = {
+        ...page(byTask('students', shown)),
+        wordbooks: page(
+          byTask(
+            'students',
+            wordbooks.map(({ student, ...book }) => [book, student] as const),
+          ),
+        ),
+      }
+      return { tasks, wordbooks, modelResult }
     }
     requireRole('teacher', 'admin')
     const students = await studentsOfTask(context, { action, taskId, studentIds })
