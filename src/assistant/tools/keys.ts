@@ -23,7 +23,7 @@ export const namedToday = () => `${calendarDay()} ${new Date().toLocaleDateStrin
 export function dateKey(value: string, label: string): string {
   const date = /^\d{4}-\d\d-\d\d$/.test(value) ? new Date(`${value}T00:00:00Z`) : null
   if (!date || Number.isNaN(date.getTime()) || !date.toISOString().startsWith(value)) {
-    throw new AppError(`${label}日期无效`, { code: 'INVALID_ARGUMENTS' })
+    throw new AppError(`${label}日期无效`, { code: 'INVALID_ARGUMENTS', details: { allowed: 'YYYY-MM-DD', today: namedToday() } })
   }
   return value
 }

@@ -105,11 +105,12 @@ export function onlyGiven(value: unknown, { properties = {}, items }: Schema = {
 
 /** Fails with the first misfit, in words that let the planner correct its call. Applies no bound that the schema doesn't state. */
 export function validate(value: unknown, schema: Schema = {}, path = '参数'): void {
-  function refuse(reason: string, details?: Record<string, unknown>): never {
+  function refuse(reason: string, more?: Record<string, unknown>): never {
+    const details = { allowed: schema.enum ?? schema.description ?? schema.type, ...more }
     throw new AppError(path + reason, { code: 'INVALID_TOOL_ARGUMENTS', details })
   }
   const same = JSON.stringify(value)
-  if (schema.enum && !schema.enum.some(allowed => JSON.stringify(allowed) === same)) refuse('不在允许范围内', { allowed: schema.enum })
+  if (schema.enum && !schema.enum.some(allowed => JSON.stringify(allowed) === same)) refuse('不在允许范围内')
   if (schema.type && ![schema.type].flat().some(type => Object.hasOwn(TYPES, type) && TYPES[type](value))) refuse('类型不正确')
   if (typeof value === 'number' && outside(value, schema.minimum, schema.maximum)) refuse('超出允许范围')
   if (typeof value === 'string' && outside(value.length, schema.minLength, schema.maxLength)) refuse('长度不正确')

@@ -285,8 +285,8 @@ const passedOn = (error: unknown) => isAbortError(error) || (error as AppError)?
 /** How the database and the private library refuse an id that is none. The model has made it up, or given a name. */
 const NO_ID = ['22P02', 'INVALID_ID']
 const NOTHING_THERE = ['CONTENT_NOT_FOUND', 'WORDBOOK_READ_DENIED', 'ARTICLE_NOT_FOUND', 'INVALID_BOOK', 'ACCOUNT_NOT_FOUND']
-/** The model has named what there isn't, or left something out: it may look, and call again. */
-const MENDABLE = [...NOTHING_THERE, 'NOTE_VERSION_REQUIRED']
+/** The model has named what there isn't, left something out, or wanted what the page doesn't do: it may look, call again, or say so. */
+const MENDABLE = [...NOTHING_THERE, 'NOTE_VERSION_REQUIRED', 'ASSISTANT_ACTION_FAILED']
 
 const ASKS_USER = ['AMBIGUOUS_ACCOUNT', 'STUDENT_REQUIRED', 'CONFLICT', 'NOTE_VERSION_CONFLICT']
 

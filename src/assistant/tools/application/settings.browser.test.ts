@@ -69,6 +69,7 @@ it('refuses settings that there aren’t, before anything changes', async () => 
     [{ sequenceMode: 'source' }, '词序设置无效'],
     [{ itemStudyTabOrder: ['notes', 'notes'] }, '词条资料顺序无效'],
     [{ reminder: { enabled: true, hour: 24, minute: 0 } }, '提醒时间无效'],
+    [{ reminder: { time: '21:30' } }, '提醒时间无效'],
     [{ selectedBookCode: 'nowhere' }, expect.stringMatching(/^指定词书不存在，可选：.*雅思核心词汇/)],
   ] as const) {
     expect(await change(changes)).toMatchObject(failure('ASSISTANT_ACTION_FAILED', message))

@@ -59,8 +59,9 @@ const isCode = (value: unknown) => typeof value === 'string' && value.trim() !==
 const isPrompt = (value: unknown) => typeof value === 'string' && value.length <= 6000
 const isOrder = (tabs: unknown) => Array.isArray(tabs) && new Set(tabs).size === tabs.length && tabs.every(among(ITEM_STUDY_TABS))
 const isReminder = (value: unknown) => {
-  const { enabled, hour, minute } = (value ?? {}) as Record<string, unknown>
-  return isSwitch(enabled) && whole(0, 23)(hour) && whole(0, 59)(minute)
+  const { enabled, hour, minute, ...unknown } = (value ?? {}) as Record<string, unknown>
+  // Of {time:"21:30"}, only what stood there before would be left.
+  return isSwitch(enabled) && whole(0, 23)(hour) && whole(0, 59)(minute) && Object.keys(unknown).length === 0
 }
 
 const NO_BOOK = '指定词书不存在'
@@ -86,8 +87,7 @@ const CHECKS: Record<string, Check> = {
 
 /** Fails with the first change that can't be made. */
 function validateSettings(changes: SettingChanges): void {
-  const invalid = (message: string) =>
-    new AppError(message, { code: 'ASSISTANT_ACTION_FAILED', recoverable: true, details: { allowed: SETTINGS_HELP } })
+  const invalid = (message: string) => new AppError(message, { code: 'ASSISTANT_ACTION_FAILED', details: { allowed: SETTINGS_HELP } })
   if (Object.keys(changes).length === 0) throw invalid('设置参数无效')
   for (const [name, value] of Object.entries(changes)) {
     if (!Object.hasOwn(CHECKS, name)) throw invalid(`不支持的设置：${name}`)
@@ -220,7 +220,7 @@ async function officialBook(kind: ContentKind, wanted: string, context: ToolCont
   const book = exact ?? (alike.length === 1 ? alike[0] : null)
   if (book) return book
   const names = (alike.length ? alike : books).map(({ name }) => name).join('、')
-  throw new AppError(`${NO_BOOK}，可选：${names}`, { code: 'ASSISTANT_ACTION_FAILED', recoverable: true })
+  throw actionFailed(`${NO_BOOK}，可选：${names}`)
 }
 
 finders.official = async (context, name) => (await officialBook('word', name, context)).id

@@ -1,4 +1,3 @@
-import { AppError } from '../../../cloud/errors.ts'
 import type { WeakItem } from '../../../cloud/teaching/students.ts'
 import { keyOf } from '../../../engine/items.ts'
 import type { ContentType, StudyDay, StudyItem } from '../../../engine/types.ts'
@@ -16,7 +15,7 @@ export async function readExportHistory(day: StudyDay, source: DaySource, ownerI
   const today = currentStudyDay()
   if (!/^\d{4}-\d\d-\d\d$/.test(day) || day > today) {
     // At night the calendar is a day ahead.
-    throw new AppError(`请选择今天或之前的学习日期，今天是${today}`, { code: 'ASSISTANT_ACTION_FAILED', recoverable: true })
+    throw actionFailed(`请选择今天或之前的学习日期，今天是${today}`)
   }
   const { identity: sessionIdentity, signal } = context
   const own = ownerId === sessionIdentity.userId
