@@ -86,8 +86,6 @@ it('serves a student', async () => {
       { wordbookId: '生词' },
       { modelResult: { wordbookId, items: [{ word: 'abandon', studied: true }, { word: 'ability' }] } },
     ],
-    // Of a book that isn't in study, nothing else tells it.
-    ['get_wordbook', { wordbookId: 'cet4', limit: 1 }, { studiedCount: 1 }],
     ['manage_favorite_wordbook', { action: 'create', name: '作文' }, { verified: true }],
     ['change_favorite', { action: 'add', items: [{ word: 'abandon' }], wordbookId: '作文' }, { summary: '“abandon”已加入“作文”' }],
     // Nobody has to say that it is a phrase, or below a word of their own.

@@ -123,6 +123,7 @@ async function exportPaper(given: DictationArguments, context: ToolContext): Pro
   const left = items.length - done.itemCount
   // Who wanted some at random has to see that these are none.
   const isBeginning = !args.itemIds?.length && items.length < words.items.length
+  const missing = (args.quantity ?? 0) > items.length ? '，这个范围里没有更多了' : ''
   // Who has asked to set it may believe that the class has it.
   const { answerPolicy, openAt } = currentDictationDraft()
   const opened =
@@ -141,7 +142,7 @@ async function exportPaper(given: DictationArguments, context: ToolContext): Pro
     selection: given.scope ?? words.scope,
     requestedQuantity: args.quantity ?? null,
     ...(args.historySource && { historySource: args.historySource, studyDay: args.studyDay ?? currentStudyDay() }),
-    summary: `已导出${studentName && `${studentName}的`}“${title}”，${isBeginning ? '前' : '共'} ${done.itemCount} 项${left > 0 ? `；另有 ${left} 项未收录（联网试卷最多 ${MOST_ITEMS} 题，且不含官方词组）` : ''}${online ? opened : ''}${toGive}`,
+    summary: `已导出${studentName && `${studentName}的`}“${title}”，${isBeginning ? '前' : '共'} ${done.itemCount} 项${missing}${left > 0 ? `；另有 ${left} 项未收录（联网试卷最多 ${MOST_ITEMS} 题，且不含官方词组）` : ''}${online ? opened : ''}${toGive}`,
   }
 }
 

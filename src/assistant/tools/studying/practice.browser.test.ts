@@ -26,6 +26,7 @@ import { assistantOf, newCall } from '../context.fixture.ts'
 import { prepareWordbook } from '../wordbooks/drafts.ts'
 import { reviseWordbook } from '../wordbooks/revise-wordbook.ts'
 import { saveWordbook } from '../wordbooks/save-wordbook.ts'
+import { getWordbook } from '../wordbooks/wordbooks.ts'
 import { getStudyItems } from './day-history.ts'
 import { openWordbook, startPractice } from './practice.ts'
 
@@ -155,7 +156,10 @@ it('asks words again that are named, though none is due or weak', async () => {
   await enter(await makeAccount())
   const [item, other] = WORDS.slice(9)
   setProgress(progressStateKey(item), completeInitialLearning(normalizeProgress({ wordId: item.contentId, firstStudied: 1 }), Date.now()))
+  expect(await getWordbook.execute({ wordbookId: 'zhongkao', limit: 1 }, newCall())).toMatchObject({ studiedCount: 1 })
   expect(await start({ mode: 'weak' })).toMatchObject({ started: false })
+  // Also when another book is in study.
+  expect(await start({ mode: 'audio-dictation', wordbookId: 'ielts', itemIds: [item.word] })).toMatchObject({ itemCount: 1 })
   for (const mode of ['review', 'weak']) {
     expect(await start({ mode, itemIds: [item.word] })).toMatchObject({ started: true, mode: 'weak' })
     expect([...new Set(queue())]).toEqual([item.contentId])

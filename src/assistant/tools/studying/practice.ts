@@ -235,7 +235,7 @@ async function startAudio(mode: 'listening' | 'audio-dictation', args: StartArgs
   const studied = await bookInStudy(context)
   const source = wordbookId ? await bookSource(args, context) : studied
   const inScope = () => (scope === 'custom' ? [] : source.items.filter(dailyTrainingScopeMatches(scope)))
-  const items = itemIds?.length ? selectItems(source.items, { itemIds }) : selectItems(inScope())
+  const items = itemIds?.length ? selectItems(eachOnce([...begunItems(), ...source.items]), { itemIds }) : selectItems(inScope())
   navigateTo(mode)
   const { started, itemCount } = await run(context, () => practice.startTraining({ kind, items, sourceName: source.title }))
   if (!started || state.route !== mode || itemCount !== items.length) throw audioUnconfirmed()
@@ -340,10 +340,10 @@ async function startSession(wanted: string, args: StartArgs, context: ToolContex
 }
 
 /** All that the learner has begun, as far as its content is at hand: what a question of theirs was just about is. */
-function begunItems(): StudyItem[] {
-  const known = new Map([...studyItemCache.values(), ...WORDS].map(item => [studyItemCacheKey(item), item]))
-  return [...known.values()].filter(item => progressFor(item)?.firstStudied && !isManualMastered(item))
-}
+const begunItems = () =>
+  eachOnce([...studyItemCache.values(), ...WORDS]).filter(item => progressFor(item)?.firstStudied && !isManualMastered(item))
+
+const eachOnce = (items: readonly StudyItem[]) => [...new Map(items.map(item => [studyItemCacheKey(item), item])).values()]
 
 async function beginOwnSession(mode: StudyMode, itemIds: readonly string[], context: ToolContext) {
   let items: readonly StudyItem[] | undefined

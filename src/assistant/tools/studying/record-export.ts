@@ -5,7 +5,7 @@ import { saveFile, tableCell } from '../../../core/files/save-file.ts'
 import { exportLearningRecords as exportOwnLearningRecords } from '../../../dictation/records-export.ts'
 import { addStudyDays, studyDayStart, timestampOf } from '../../../engine/study-day.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
-import { enumeration, idOrName, object } from '../schema.ts'
+import { described, enumeration, idOrName, object } from '../schema.ts'
 import { actionFailed, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { studentFor } from './book-source.ts'
 
@@ -35,7 +35,10 @@ async function exportRecords(args: RecordArguments, context: ToolContext): Promi
   if (!(await run(context, () => saveFile(fileName, type, text)))) throw actionFailed('学习记录下载未完成')
   const { word, phrase, unmatched } = records.events
   const recordCount = word.length + phrase.length + unmatched.length
-  const summary = `${whose}学习记录已导出，共 ${recordCount} 次作答`
+  const days = DAYS[period ?? 'all']
+  // Who wanted those of last month has to see that these are others.
+  const when = days > 1 ? `最近${days}天的` : days ? '今天的' : '全部'
+  const summary = `${whose}${when}学习记录已导出，共 ${recordCount} 次作答`
   return { ...done, fileName, recordCount, coverage: records.coverage, period: period ?? 'all', summary }
 }
 
@@ -135,7 +138,7 @@ export const exportLearningRecords = tool({
   inputSchema: object({
     format: enumeration(['json', 'csv']),
     studentId: idOrName('student'),
-    period: enumeration(['all', 'today', 'week', 'month']),
+    period: described(enumeration(['all', 'today', 'week', 'month']), 'week是最近7天，month是最近30天'),
   }),
   stages: ['确认本人或学生范围', '分页读取', '生成导出文件', '下载'],
   accountData: true,

@@ -10,6 +10,7 @@ import {
   type WordbookPage,
 } from '../../../cloud/wordbooks.ts'
 import { canManageTeacherContent } from '../../../core/routes.ts'
+import { progressIsWhole } from '../../../core/store/persist.ts'
 import { countsFor } from '../../../engine/items.ts'
 import { normalizeVocabularyDisplay } from '../../../engine/spelling.ts'
 import { isUuid } from '../../../engine/uuid.ts'
@@ -180,7 +181,7 @@ export const getWordbook = tool({
       const entries = await entriesOf(context, found)
       if (offset > entries.length) throw invalidPage()
       const title = visibleTitle(book?.title || book?.name, '所选词书')
-      const learned = kind !== 'favorite' && { studiedCount: studiedCount(entries) }
+      const learned = kind !== 'favorite' && progressIsWhole() && { studiedCount: studiedCount(entries) }
       const page = pageOf(entries, { offset, limit })
       return { kind, wordbook: { id: found.id, title }, title, ...learned, ...page, ...(complete && { document: null }) }
     }
