@@ -83,16 +83,14 @@ function emptyMarkup(kind: WordbookKind): Markup {
   return html`<div class="empty">${icon('books')}<b>${title}</b><p>${hint}</p></div>`
 }
 
+const notice = (text: string, button: Markup) =>
+  html`<p class="notice warning" role="status">${icon('alert', 'small')}<span>${text}</span>${button}</p>`
+const readAgain = html`<button class="button text compact" type="button" data-action="retry-user-wordbooks">重试</button>`
+
 function deletionsMarkup(booksFailed: boolean): Markup {
-  const notice = (text: string, button: Markup) =>
-    html`<p class="notice warning" role="status">${icon('alert', 'small')}<span>${text}</span>${button}</p>`
   // With the line broken one notice is enough.
   if (!pendingUserWordbookDeletions && booksFailed) return html``
-  if (!pendingUserWordbookDeletions)
-    return notice(
-      '删除清理状态读取失败',
-      html`<button class="button text compact" type="button" data-action="retry-user-wordbooks">重试</button>`,
-    )
+  if (!pendingUserWordbookDeletions) return notice('删除清理状态读取失败', readAgain)
   return html`${pendingUserWordbookDeletions.map(id =>
     notice(
       '词书删除清理未完成',
@@ -118,13 +116,15 @@ export function renderUserWordbookCatalog(kind: WordbookKind) {
     <div class="section-head"><h2>${kind === 'personal' ? ownWordbookLabel() : '老师布置'}</h2>${known && html`<span>${books.length} 本</span>`}</div>
     <div class="stack">
       ${kind === 'personal' && deletionsMarkup(status === 'error')}
-      ${status === 'error' && html`<div class="card">${failureMarkup('词书读取失败', error, retry('retry-user-wordbooks'))}</div>`}
+      ${status === 'error' && books.length > 0 && notice('当前显示本机缓存', readAgain)}
       ${
         books.length > 0
           ? html`<div class="list own-books">${books.map(book => bookMarkup(book, kind))}</div>`
-          : known
-            ? html`<div class="card">${emptyMarkup(kind)}</div>`
-            : status !== 'error' && loadingList
+          : status === 'error'
+            ? html`<div class="card">${failureMarkup('词书读取失败', error, retry('retry-user-wordbooks'))}</div>`
+            : known
+              ? html`<div class="card">${emptyMarkup(kind)}</div>`
+              : loadingList
       }
     </div>`)
 }
