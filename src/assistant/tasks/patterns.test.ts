@@ -128,6 +128,8 @@ it('knows who wants something changed in the application, and who says that it w
   for (const [texts, concerned] of exchanges) expect(concernsApplication(texts), texts).toBe(concerned)
   const told: [string, boolean][] = [
     ['已经发给小雨了', true],
+    ['好的，已经提醒没交的同学了。', true],
+    ['已交的有 3 人，没交的有小雨。', false],
     ['好嘞！提醒已改为九点。', true],
     ['你今天已经学了 14 个词', false],
     ['小雨已经把 12 个词都背完了。', false],

@@ -181,7 +181,7 @@ const NO_NEWS = '没|未|无法|不能|失败|表示|意思|用于|用来|强调
 const THEIR_OWN = '是|(?:[全部都又新在共]|连续|累计|坚持)*(?:学|背|复习|掌握)|[全部都]*(?<=(?:今[天日]|任务|目标|新词|复习)[^。，]*)完成'
 /** In the first sentence, where whoever has done something says so. 已布置的词书 only names what there is. */
 const DONE = new RegExp(
-  `^${OPENING}(?:(?!${NO_NEWS})[^。！!？?.:：\\n])*?(?:(?<!而)(?:已经|已(?!经))(?!不|没|被删|过期|过去|存在|有|[^把将为给帮替，]{1,6}的|${THEIR_OWN})|成功|[做改设建加删存弄调换办发导]好了|搞定|完毕)`,
+  `^${OPENING}(?:(?!${NO_NEWS})[^。！!？?.:：\\n])*?(?:(?<!而)(?:已经|已(?!经))(?!不|没|被删|过期|过去|存在|有|(?!通知|提醒)[^把将为给帮替，]{1,6}的|${THEIR_OWN})|成功|[做改设建加删存弄调换办发导]好了|搞定|完毕)`,
 )
 
 /** Does a reply say that something is done? */
@@ -190,7 +190,9 @@ export const saysDone = (text: string) => DONE.test(text.slice(0, 600))
 /** Does it say so of the assistant itself? 你今天已经学了 14 个词 doesn't. */
 export const saysItDid = (text: string) =>
   saysDone(text) &&
-  /我[^。，]{0,12}已|已(?:经|成功|全部|都)*(?:[为帮给替按]|[^。，]{0,16}(?:给|加入|添加到|[改设][为成回]))|好了|搞定|完毕/.test(text)
+  /我[^。，]{0,12}已|已(?:经|成功|全部|都)*(?:[为帮给替按]|通知|提醒|转告|发[送出]|[^。，]{0,16}(?:给|加入|添加到|[改设][为成回]))|好了|搞定|完毕/.test(
+    text,
+  )
 
 /**
  * What the application has, and what can be changed there; and news without a subject, as 已发给小红 and 改好了. Much else is said to be done: “he has
