@@ -169,7 +169,8 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
     if (await sentBack(run, 'words_check', 'WORD_ERROR_HISTORY_UNREAD', WORDS_CHECK)) return false
   }
   if (done && (await asksForRest(run))) return false
-  if (ONLY_PROGRESS.test(message) || promises(message)) {
+  if (promises(message) && (await sentBack(run, 'answer_check', 'VISIBLE_ANSWER_REQUIRED', ANSWER_CHECK))) return false
+  if (ONLY_PROGRESS.test(message)) {
     if (!run.requiresAction && turn.some(({ presentationMessageId }) => presentationMessageId)) {
       done = true
       message = ''
@@ -212,7 +213,7 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   }
   // The application has said it already.
   const told = run.chat.some(({ receipt, content }) => receipt && content === answer)
-  const onlyWords = (proposal.done || claimsTooMuch(run, answer)) && isOnlyWords(run, answer)
+  const onlyWords = (proposal.done || promises(answer) || claimsTooMuch(run, answer)) && isOnlyWords(run, answer)
   if (!told) say(run, 'assistant', answer, { ...(contentReply && { contentReply }), ...(onlyWords && { onlyWords }) })
   if (done) endWith(run, 'completed')
   else askUser(run, message)

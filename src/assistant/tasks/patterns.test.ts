@@ -3,8 +3,8 @@ import type { CallReceipt, ChatMessage } from '../conversations/parts.ts'
 import {
   agrees,
   asksForChange,
+  asksForLanguage,
   asksForWordErrors,
-  concernsApplication,
   directCommand,
   harderGrammarCommand,
   ordersNothing,
@@ -95,6 +95,8 @@ it('knows who wants something changed in the application, and who says that it w
     ['今天还剩 12 个新词，已经学了 8 个。', false],
     ['你今天的任务已经全部完成了！', false],
     ['现在已经是美式发音了。', false],
+    ['你已经很努力了，先休息一下吧。', false],
+    ['已调整为 20 个。', true],
     ['已完成。', true],
     ['已关闭学习提醒。', true],
     ['每日新词已改为 15 个，复习不变。', true],
@@ -119,13 +121,14 @@ it('knows who wants something changed in the application, and who says that it w
     ['我来帮你改：He has gone home.', false],
   ]
   for (const [text, promised] of announcements) expect(promises(text), text).toBe(promised)
-  const exchanges: [string, boolean][] = [
-    ['20个\n已调整为 20 个。', true],
-    ['给小雨也来一份\n已经发给小雨了', true],
-    ['He has left.\n他已经离开了。', false],
-    ['好累啊\n你已经很努力了，先休息一下吧。', false],
+  const sentences: [string, boolean][] = [
+    ['翻译 he has already left', true],
+    ['I have finished my homework 啥意思', true],
+    ['把这句改对 He have go home', true],
+    ['换成英音', false],
+    ['把 pay attention to 收藏一下', false],
   ]
-  for (const [texts, concerned] of exchanges) expect(concernsApplication(texts), texts).toBe(concerned)
+  for (const [text, language] of sentences) expect(asksForLanguage(text), text).toBe(language)
   const told: [string, boolean][] = [
     ['已经发给小雨了', true],
     ['好的，已经提醒没交的同学了。', true],

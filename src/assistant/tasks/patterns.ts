@@ -178,7 +178,7 @@ const OPENING = '(?:[^。！!？?.:：~～\\n已]{1,8}[。！!~～]+\\s*)*'
 /** What stands behind these is no news of something done: it wasn't, or a word is explained. */
 const NO_NEWS = '没|未|无法|不能|失败|表示|意思|用于|用来|强调'
 /** What learners have done, and what is so: 你已经背了 8 个, 今天的任务已经都完成了, 已经是美式发音. Every question tells the model of it. */
-const THEIR_OWN = '是|(?:[全部都又新在共]|连续|累计|坚持)*(?:学|背|复习|掌握)|[全部都]*(?<=(?:今[天日]|任务|目标|新词|复习)[^。，]*)完成'
+const THEIR_OWN = '是|很|(?:[全部都又新在共]|连续|累计|坚持)*(?:学|背|复习|掌握)|[全部都]*(?<=(?:今[天日]|任务|目标|新词|复习)[^。，]*)完成'
 /** In the first sentence, where whoever has done something says so. 已布置的词书 only names what there is. */
 const DONE = new RegExp(
   `^${OPENING}(?:(?!${NO_NEWS})[^。！!？?.:：\\n])*?(?:(?<!而)(?:已经|已(?!经))(?!不|没|被删|过期|过去|存在|有|(?!通知|提醒)[^把将为给帮替，]{1,6}的|${THEIR_OWN})|成功|[做改设建加删存弄调换办发导]好了|搞定|完毕)`,
@@ -194,13 +194,11 @@ export const saysItDid = (text: string) =>
     text,
   )
 
-/**
- * What the application has, and what can be changed there; and news without a subject, as 已发给小红 and 改好了. Much else is said to be done: “he has
- * left” is 他已经离开了.
- */
+const LANGUAGE = /[a-z]+(?:[\s,'’]+[a-z]+){2}|翻译|意思|怎么说|造句|语法|润色/i
 const OF_THE_APPLICATION =
-  /已(?!经)|(?:^|[。！!~～，,\s])(?:已经|.好了|搞定)|收藏|笔记|记[住下一]|[单生]词|词[书本汇]|背|复习|新[学词]|提醒|设置|每[天日]|发音|语速|字[号体]|主题|皮肤|听写|默写|打印|导出|任务|布置|文章|故事|昵称|账号|改[成为回]|删|保存|关[掉了闭]|打开/
-export const concernsApplication = (text: string) => OF_THE_APPLICATION.test(text)
+  /收藏|笔记|记[住下一]|[单生]词|词[书本汇]|背|复习|新[学词]|提醒|设置|每[天日]|听写|默写|打印|导出|任务|布置|文章|故事|删|存/
+/** Is it about a sentence? What is said to be done then has nothing to do with the application: “he has left” is 他已经离开了. */
+export const asksForLanguage = (text: string) => LANGUAGE.test(text) && !OF_THE_APPLICATION.test(text)
 
 const PROMISE =
   /^(?:[^。！!？?.:：\n]{1,6}[，,。！!~～\s]+)?(?:请?稍等|(?:我来|我?(?:这就|马上|现在就))(?:[帮给为]你|[把去查看改存加删关]|收藏|保存|设置|打开|生成|整理))[^?？:：\n]{0,60}$/

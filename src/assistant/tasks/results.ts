@@ -6,7 +6,7 @@ import { replyText } from '../conversations/texts.ts'
 import { safeData } from '../tools/schema.ts'
 import type { ResultLink, Tool, ToolResult } from '../tools/tool.ts'
 import { failureCode, replyBlocked } from './failures.ts'
-import { asksForChange, concernsApplication, ordersNothing, PREPARATION_TOOLS, promises, saysDone, saysItDid } from './patterns.ts'
+import { asksForChange, asksForLanguage, ordersNothing, PREPARATION_TOOLS, promises, saysDone, saysItDid } from './patterns.ts'
 
 /** What the result of a call proves, and what of it the conversation keeps. */
 
@@ -36,7 +36,7 @@ const asked = ({ chat }: Spoken) => chat.findLast(({ role }) => role === 'user')
 export function claimsTooMuch(run: Spoken, text: string): boolean {
   if (!saysDone(text) || evidenceOf(run).some(({ readOnly }) => !readOnly)) return false
   if (asksForChange(asked(run))) return true
-  if (!concernsApplication(`${asked(run)}\n${text}`)) return false
+  if (asksForLanguage(asked(run))) return false
   const hasRead = callsOf(run).some(({ name }) => !PREPARATION_TOOLS.includes(name))
   if (hasRead) return saysItDid(text)
   return !(ordersNothing(asked(run)) && receiptsOf(run).some(({ lineId }) => lineId))
@@ -52,7 +52,7 @@ export function isOnlyWords(run: Spoken, text: string): boolean {
   const tried = callsOf(run).some(
     ({ name, readOnly, attempted, status }) => !readOnly && !PREPARATION_TOOLS.includes(name) && (attempted || status === 'completed'),
   )
-  return !tried && (run.requiresAction || asksForChange(asked(run)) || claimsTooMuch(run, text))
+  return !tried && (run.requiresAction || asksForChange(asked(run)) || promises(text) || claimsTooMuch(run, text))
 }
 
 const VERBS = { deleted: '已删除', assigned: '已布置', exported: '已导出', archived: '已归档', cancelled: '已取消', saved: '已保存' }
