@@ -55,23 +55,25 @@ export const loadRevision = (wordbookId: string, revisionId: string, expected?: 
 export const readRevisionCopy = async (revisionId: string): Promise<RevisionContent | null> =>
   (await peek<RevisionContent>(revisionKey(revisionId)))?.data ?? null
 
-/**
- * The revision that holds for each word book now, as the device knows it: the newest of an own one, and of a teacher's the one that was given
- * last. Nobody waits: the next call has the backend's answer.
- */
-export async function presentRevisions(): Promise<Readonly<Record<string, string | undefined>>> {
-  async function read() {
-    const [own, assigned] = await Promise.all([readOwn(), getUserWordbooks('assigned')])
-    const given = assigned.filter(({ assignment }) => wordbookAssignmentState(assignment).canStudy)
-    return Object.fromEntries([...own, ...given.reverse()].map(book => [book.id, userWordbookRevisionId(book)]))
-  }
-  const key = ownedKey(signedInId(), 'present-revisions')
-  const known = await peek<Record<string, string>>(key)
-  load(key, read, { ttl: 60_000 })
-    .then(({ refresh }) => refresh)
-    .catch(error => console.warn('The present versions of word books could not be read', error))
-  return known?.data ?? {}
+/** Of each word book the revision that holds now: the newest of an own one, and of a teacher's the one that was given last. */
+export type Revisions = Readonly<Record<string, string | undefined>>
+
+async function readPresentRevisions(): Promise<Revisions> {
+  const [own, assigned] = await Promise.all([readOwn(), getUserWordbooks('assigned')])
+  const given = assigned.filter(({ assignment }) => wordbookAssignmentState(assignment).canStudy)
+  return Object.fromEntries([...own, ...given.reverse()].map(book => [book.id, userWordbookRevisionId(book)]))
 }
+
+const presentKey = () => ownedKey(signedInId(), 'present-revisions')
+
+/** As the backend has them, or had them a minute ago. */
+export async function presentRevisions(): Promise<Revisions> {
+  const { record, refresh } = await load(presentKey(), readPresentRevisions, { ttl: 60_000 })
+  return ((await refresh) ?? record).data
+}
+
+/** As the device knows them: another one may have made a newer revision since. */
+export const knownRevisions = async (): Promise<Revisions> => (await peek<Revisions>(presentKey()))?.data ?? {}
 
 /** For a book that was deleted, or may not be read any more. */
 export const forgetRevision = (revisionId: string) => forget(revisionKey(revisionId))

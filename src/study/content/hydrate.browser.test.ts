@@ -11,7 +11,7 @@ import { dropStudySession } from '../../learning/drop-session.ts'
 import { cacheStudyItems, rememberStudyItem } from '../../learning/item-cache.ts'
 import { setProgress } from '../../learning/progress.ts'
 import { wordStudyItemFromRow } from '../../learning/study-items.ts'
-import { presentRevisions, readRevisionCopy } from '../../library/own/wordbook-items.ts'
+import { knownRevisions, presentRevisions, readRevisionCopy } from '../../library/own/wordbook-items.ts'
 import { beginStudySession } from '../begin.ts'
 import { currentStudyItem } from '../session.ts'
 import { openLearner, tap } from '../study.fixture.ts'
@@ -100,7 +100,7 @@ it('reviews a word as the own word book has it in which it was learnt', async ()
   await beginStudySession('review')
   expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ contentId: 'word-3', meaning: '我的释义', ...source })
   // Nobody waits for that one on a slow line: it reaches the review that has begun.
-  await vi.waitFor(async () => expect(await presentRevisions()).toEqual({ wb: 'r2' }))
+  await vi.waitFor(async () => expect(await knownRevisions()).toEqual({ wb: 'r2' }))
   dropStudySession()
   const answer = vi.mocked(getUserWordbookItems).getMockImplementation()!
   let arrive = () => {}
@@ -125,7 +125,7 @@ it('reviews a word as the own word book has it in which it was learnt', async ()
 
 it('asks all entries of an own word book as its present version has them, whenever each was learnt', async () => {
   let present = 'third'
-  const versions = { 'word-4': 'second', 'word-3': 'first', 'word-5': 'second' }
+  const versions: Record<string, string> = { 'word-4': 'second', 'word-3': 'first', 'word-5': 'second' }
   for (const [i, [id, revisionId]] of Object.entries(versions).entries()) {
     const learnt = completeInitialLearning({ contentId: id }, Date.now() - (9 - i) * DAY_MS)
     setProgress(`id:${id}`, { ...learnt, userEntryId: `entry-${id}`, userWordbookId: 'own', revisionId })
@@ -154,10 +154,19 @@ it('asks all entries of an own word book as its present version has them, whenev
   present = 'fourth'
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 2 * 3_600_000)
   await vi.waitFor(async () => expect(await meanings()).toEqual(new Set(ids.map(id => `${id} 释义 fourth`))))
-  expect(new Set(vi.mocked(getUserWordbookItems).mock.calls.map(([, options]) => options?.revisionId))).toEqual(
-    new Set(['third', 'fourth']),
-  )
+  expect(new Set(vi.mocked(getUserWordbookItems).mock.calls.map(([, options]) => options?.revisionId))).toEqual(new Set(['fourth']))
   await vi.waitFor(async () => expect(await readRevisionCopy('third')).toBeNull())
+
+  // Another device has learnt a word from a version of which this one has yet to hear: options are made of all of it.
+  vi.mocked(getUserWordbookItems).mockClear()
+  present = 'fifth'
+  versions['word-6'] = present
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 2 * 3_600_000)
+  const learnt = completeInitialLearning({ contentId: 'word-6' }, Date.now() - 3 * DAY_MS)
+  setProgress('id:word-6', { ...learnt, userEntryId: 'entry-word-6', userWordbookId: 'own', revisionId: present })
+  expect(await meanings()).toContain('word-6 释义 fifth')
+  await vi.waitFor(async () => expect(await readRevisionCopy('fourth')).toBeNull())
+  expect(vi.mocked(getUserWordbookItems).mock.calls.map(([, options]) => options?.revisionId)).toEqual(['fifth'])
 })
 
 it('asks a word that the newest version of a word book no longer has as the one has it in which it was studied', async () => {
@@ -165,7 +174,7 @@ it('asks a word that the newest version of a word book no longer has as the one 
   setProgress('id:word-3', { ...completeInitialLearning({ contentId: 'word-3' }, Date.now() - 7 * DAY_MS), ...place })
   const assignment = { status: 'active', start_date: '2020-01-01' }
   vi.mocked(getUserWordbooks).mockResolvedValue([{ id: 'shorter', revision: { id: 'short' }, assignment }] as never)
-  await vi.waitFor(async () => expect(await presentRevisions()).toEqual({ shorter: 'short' }))
+  expect(await presentRevisions()).toEqual({ shorter: 'short' })
   vi.mocked(getUserWordbookItems).mockImplementation(async (_, { revisionId } = {}) => {
     const id = revisionId === 'long' ? 'word-3' : 'word-4'
     const match = { matched_word_id: id, match_status: 'exact', source_order: 1, correction_count: 0, source_metadata: {} }

@@ -18,16 +18,17 @@ import { entryStudyItemFromRow, phraseStudyItemFromRow, wordStudyItemFromRow } f
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
 import {
   forgetRevision,
+  knownRevisions,
   loadRevision,
   presentRevisions,
   type RevisionContent,
+  type Revisions,
   readRevisionCopy,
   userWordbookItems,
 } from '../../library/own/wordbook-items.ts'
 import { warmCandidates } from './candidates.ts'
 
 type Entries = readonly ProgressEntryRecord[]
-type Revisions = Awaited<ReturnType<typeof presentRevisions>>
 
 /** After a failure, when to try an item or a word book's revision again. */
 const retryAt = new Map<string, number>()
@@ -58,15 +59,14 @@ export async function hydrateProgressStudyItems(entries: Entries): Promise<void>
     ({ identity, progress }) => identity.contentType === 'unmatched' || privateWordbookSourceFromProgress(progress),
   )
   // What a book's present revision no longer has, the one tells in which it was studied.
-  const present = isOwn ? await presentRevisions() : {}
-  for (const revisions of isOwn ? [present, {}] : []) {
+  for (const revisions of isOwn ? [await knownRevisions(), {}] : []) {
     const items = await fetchWordbookItems(entries, revisions)
     if (!current()) return
     await cacheStudyItems(items)
   }
   if (!current()) return
   void refreshCachedProgressContent(entries)
-  void refreshWordbookContent(entries, present)
+  if (isOwn) refreshWordbookContent(entries).catch(error => console.warn('The present versions of word books could not be read', error))
   const missing = entries.filter(entry => !hasContent(entry))
   const [official, own] = await Promise.all([fetchOfficialItems(missing), fetchOwnItems(missing)])
   if (current()) await cacheStudyItems([...official, ...own])
@@ -178,8 +178,10 @@ async function refreshCachedProgressContent(entries: Entries) {
 const WORDBOOK_TTL = 3_600_000
 
 /** The same for what the maker of a word book has corrected in its present revision, or said there for the first time. */
-async function refreshWordbookContent(entries: Entries, present: Revisions) {
+async function refreshWordbookContent(entries: Entries) {
   const { current } = pinOwner()
+  const present = await presentRevisions()
+  if (!current()) return
   const wanted: Wanted = new Map()
   /** Earlier revisions of own books, with these. Of a teacher's they still tell what the present one has left out. */
   const former = new Map<string, string>()
