@@ -1,12 +1,12 @@
 import { AppError } from '../../../cloud/errors.ts'
 import { calendarDay, normalize } from '../keys.ts'
 import { idOrName, object, text } from '../schema.ts'
-import { nothingThere, tool } from '../tool.ts'
+import { tool } from '../tool.ts'
 import { assignmentSchema } from '../wordbooks/create-wordbook.ts'
 import { catalog } from '../wordbooks/wordbooks.ts'
 import { askUser, fixedWorkflow, unconfirmed } from '../workflow.ts'
 import { resolveStudents } from './accounts.ts'
-import { assignWordbook } from './assignments.ts'
+import { assignWordbook, unknownBook } from './assignments.ts'
 
 /** Gives students a word book that there is already, found by its name. */
 
@@ -39,10 +39,7 @@ export const assignExistingWordbook = tool({
         return book.audience === 'teacher' && book.owner_id === context.identity.userId && !book.archived_at && !book.assignment
       })
       const matches = wordbookId ? own.filter(({ id }) => id === wordbookId) : named(own, wordbookQuery)
-      if (!matches.length) {
-        const titles = own.map(({ title }) => title).join('、')
-        throw nothingThere(`有权布置的这本已有词书${titles && `，可选：${titles}`}`)
-      }
+      if (!matches.length) throw unknownBook(own)
       if (matches.length > 1) {
         askUser(
           '有多本同名或相近词书，请选择要布置的那一本',

@@ -291,6 +291,12 @@ export async function isGiven(context: ToolContext, wordbookId: string): Promise
   return given.some(({ status }) => status === 'active' || status === 'completed')
 }
 
+/** Teachers rarely say the whole title. */
+export function unknownBook(books: readonly { title: string }[]) {
+  const titles = books.map(({ title }) => title).join('、')
+  return nothingThere(`这本词书${titles && `，可选：${titles}`}`)
+}
+
 /** The students who still have the book, with what was given to them. */
 async function openAssignments(context: ToolContext, { wordbookId, revisionId, studentIds }: Taken) {
   const students = await resolveStudents(context, studentIds)
@@ -298,7 +304,8 @@ async function openAssignments(context: ToolContext, { wordbookId, revisionId, s
   const book = wordbooks.find(({ id }) => id === wordbookId)
   const rows = (book?.assignments ?? []).filter(row => row.status === 'active' && (!revisionId || row.revision_id === revisionId))
   const given = rows.flatMap(row => students.filter(({ id }) => id === row.student_id).map(student => ({ id: row.id, student })))
-  if (!book || !given.length) throw nothingThere('还在进行的布置')
+  if (!book) throw unknownBook(wordbooks.filter(({ assignments }) => assignments.some(({ status }) => status === 'active')))
+  if (!given.length) throw nothingThere('还在进行的布置')
   return { title: book.title, given, who: students.filter(student => given.some(row => row.student === student)) }
 }
 
