@@ -178,10 +178,10 @@ const OPENING = '(?:[^。！!？?.:：~～\\n已]{1,8}[。！!~～]+\\s*)*'
 /** What stands behind these is no news of something done: it wasn't, or a word is explained. */
 const NO_NEWS = '没|未|无法|不能|失败|表示|意思|用于|用来|强调'
 /** What learners have done, and what is so: 你已经背了 8 个, 今天的任务已经都完成了, 已经是美式发音. Every question tells the model of it. */
-const THEIR_OWN = '是|很|(?:[全部都又新在共]|连续|累计|坚持)*(?:学|背|复习|掌握)|[全部都]*(?<=(?:今[天日]|任务|目标|新词|复习)[^。，]*)完成'
-/** In the first sentence, where whoever has done something says so. 已布置的词书 only names what there is. */
+const THEIR_OWN = '是|(?:[全部都又新在共]|连续|累计|坚持)*(?:学|背|复习|掌握)|[全部都]*(?<=(?:今[天日]|任务|目标|新词|复习)[^。，]*)完成'
+/** In the first sentence, where whoever has done something says so. 已布置的词书 only names what there is, and 你已经 tells of somebody else. */
 const DONE = new RegExp(
-  `^${OPENING}(?:(?!${NO_NEWS})[^。！!？?.:：\\n])*?(?:(?<!而)(?:已经|已(?!经))(?!不|没|被删|过期|过去|存在|有|(?!通知|提醒)[^把将为给帮替，]{1,6}的|${THEIR_OWN})|成功|[做改设建加删存弄调换办发导]好了|搞定|完毕)`,
+  `^${OPENING}(?:(?!${NO_NEWS})[^。！!？?.:：\\n])*?(?:(?<!而|[你他她它们](?:今天|现在|[都也])?)(?:已经|已(?!经))(?!不|没|被删|过期|过去|存在|有|(?!通知|提醒)[^把将为给帮替，]{1,6}的|${THEIR_OWN})|成功|[做改设建加删存弄调换办发导]好了|搞定|完毕)`,
 )
 
 /** Does a reply say that something is done? */
