@@ -7,7 +7,7 @@ const LATE = '网络太慢，请稍后重试'
  * Where the device can go on with what it has, nobody waits longer for what other devices may have done: a line on which nothing arrives is
  * no slower than none.
  */
-export const NEWS_MS = 2500
+export const NEWS_MS = 3000
 
 /** The result of `work`, or a failure when it takes too long; the signal then ends it. */
 export async function inTime<T>(work: (signal: AbortSignal) => Promise<T>, patience = PATIENCE_MS, lateText = LATE): Promise<T> {
