@@ -37,7 +37,9 @@ export function nameOf(profiles: readonly AccountRow[], id = '') {
   return found ? `“${found.display_name.slice(0, 30)}”（${found.email}）` : `账号 ${id}`
 }
 
-export const namesOf = (people: readonly AccountRow[]) => people.map(({ id }) => nameOf(people, id)).join('、')
+/** Nobody counts a class's names: that one is missing shows by their number. */
+export const namesOf = (people: readonly AccountRow[]) =>
+  people.map(({ id }) => nameOf(people, id)).join('、') + (people.length > 5 ? `共${people.length}人` : '')
 
 /** Whoever changes what all have to do gives it to those as well who were left out. Among many names, nobody would see them. */
 export function newcomersText(students: readonly AccountRow[], has: (id: string) => boolean): string {
@@ -87,7 +89,8 @@ function called(visible: readonly AccountRow[], names: readonly string[]): strin
   }
   const unknown = queries.filter(query => !named(visible, query).length)
   if (unknown.length > 0) {
-    const near = new Set(unknown.flatMap(query => alike(visible, query)))
+    // Where nobody does, it may be a pet name, or all but one: only who sees everybody knows.
+    const near = new Set(unknown.flatMap(query => (alike(visible, query).length > 0 ? alike(visible, query) : visible)))
     throw refuse('未找到有权布置的学生，请提供准确姓名或账号', 'ACCOUNT_NOT_FOUND', [...near])
   }
   return queries.map(query => {
