@@ -133,6 +133,10 @@ it('knows who wants something changed in the application, and who says that it w
   const told: [string, boolean][] = [
     ['已经发给小雨了', true],
     ['好的，已经提醒没交的同学了。', true],
+    ['好的，已取消小雨的任务。', true],
+    ['布置好了，全班都能看到。', true],
+    ['小雨的任务已取消，其他人还在背。', false],
+    ['已取消的任务有 2 个。', false],
     ['已交的有 3 人，没交的有小雨。', false],
     ['好嘞！提醒已改为九点。', true],
     ['你今天已经学了 14 个词', false],
