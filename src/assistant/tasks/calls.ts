@@ -13,7 +13,7 @@ import { type Choice, isWaiting, type Tool, type ToolContext, type ToolResult } 
 import { failureCode } from './failures.ts'
 import { PREPARATION_TOOLS, SHOW_CONVERSATION } from './patterns.ts'
 import { definitions } from './planner.ts'
-import { addOutputs, authority, correctable, doneText, receiptsOf, trackOutcome } from './results.ts'
+import { addOutputs, changedSomething, correctable, doneText, receiptsOf, trackOutcome } from './results.ts'
 
 /**
  * Every call has a receipt, which is kept before the call begins. Its operation id goes to the tool at each attempt: what was done already is
@@ -138,17 +138,7 @@ function presented(run: TaskRun, receipt: CallReceipt, { presentation, ...result
 /** Tells the user what was done, once. A direct command has words of its own. */
 function tellDone(run: TaskRun, receipt: CallReceipt, tool: Tool | undefined) {
   const { result, readOnly, directCommand, name, lineId, presentationMessageId } = receipt
-  // What was verified may be that there was nothing to do.
-  if (
-    !tool ||
-    !authority(result) ||
-    result?.saved === false ||
-    readOnly ||
-    directCommand ||
-    presentationMessageId ||
-    PREPARATION_TOOLS.includes(name)
-  )
-    return
+  if (!tool || !changedSomething(result) || readOnly || directCommand || presentationMessageId || PREPARATION_TOOLS.includes(name)) return
   if (run.chat.some(({ id }) => id === lineId)) return
   receipt.lineId = say(run, 'assistant', doneText(tool, result!), { receipt: true })?.id
 }

@@ -23,7 +23,7 @@ import { endOf, failureCode, isBusiness, repliesInstead } from './failures.ts'
 import { asksForWordErrors, PREPARATION_TOOLS, promises, saysDone, shouldReplyDirectly } from './patterns.ts'
 import { type Proposal, planStep } from './planner.ts'
 import { generateChatReply } from './reply.ts'
-import { authority, claimsTooMuch, evidenceOf, isOnlyWords, receiptsOf } from './results.ts'
+import { authority, changedSomething, claimsTooMuch, evidenceOf, isOnlyWords, receiptsOf } from './results.ts'
 
 /**
  * One pass: asks the planner, runs what it proposes, and so on until the instruction is answered, the user has to say something, or
@@ -92,7 +92,7 @@ async function answeredByCalls(run: TaskRun): Promise<boolean> {
     receipts.length > 0 &&
     !run.verificationPending &&
     receipts.every(receipt => {
-      const proven = authority(receipt.result) || receipt.presentationMessageId
+      const proven = changedSomething(receipt.result) || receipt.presentationMessageId
       return ofThisTurn(receipt) && receipt.status === 'completed' && proven
     })
   if (!confirmed) {
@@ -203,8 +203,8 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
     return false
   }
 
-  const worked = turn.some(receipt => !receipt.readOnly && !isPreparation(receipt))
-  const contentReply = done && !run.requiresAction && !worked
+  const worked = turn.some(receipt => !receipt.readOnly && !isPreparation(receipt) && receipt.result?.saved !== false)
+  const contentReply = done && !worked
   let answer = contentReply ? message : replyText(message).trim()
   // It held nothing but ids.
   if (message && !answer) {

@@ -20,6 +20,9 @@ export function authority(result: ToolResult | undefined): boolean {
   return PROOFS.some(name => result[name] === true) || (Array.isArray(result.assignments) && result.assignments.length > 0)
 }
 
+/** The same, and not only that there was nothing to do: what then is to be said, the planner knows. */
+export const changedSomething = (result: ToolResult | undefined) => authority(result) && result?.saved !== false
+
 export const receiptsOf = ({ receipts }: Pick<TaskRun, 'receipts'>) => [...new Set(receipts.values())]
 
 const callsOf = (run: Pick<TaskRun, 'receipts' | 'userTurn'>) =>

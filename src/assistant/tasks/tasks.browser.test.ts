@@ -121,6 +121,15 @@ it('shows what was done in lines of its own, and words without them as such', as
   const noted = await submit('abandon 记一下', { newTask: true })
   expect(noted?.messages).toMatchObject([{}, { receipt: true, content: expect.stringContaining('“abandon”已加入') }])
 
+  // Where there was nothing to do, the planner says what that means, and nobody reads that it is done.
+  const none = { message: 'ability 本来就没有收藏。', done: true }
+  plan(
+    { ...call('change_favorite', { action: 'remove', items: [{ word: 'ability' }] }), completeAfterTools: true, requiresAction: true },
+    none,
+  )
+  const unchanged = await submit('把 ability 移出我的收藏夹', { newTask: true })
+  expect(unchanged?.messages).toMatchObject([{}, { content: none.message, contentReply: true }])
+
   const claim = { message: '已为你保存并创建词书', done: true }
   plan(claim, claim)
   const claimed = await submit('把我的收藏做成词书', { newTask: true })
