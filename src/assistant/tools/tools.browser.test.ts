@@ -152,7 +152,8 @@ it('gives a book to nobody as long as it is unclear who is meant, or to somebody
 
 it('gives a book once, in as many days as were said, also when the call is repeated', async () => {
   const { one, other, plan, given } = await school()
-  const args = { ...plan, studentIds: [one.email.toUpperCase()] }
+  // As the application has told of them.
+  const args = { ...plan, studentIds: [`“小雨”（${one.email.toUpperCase()}）`] }
   const context = newCall()
   expect(await assignWordbook.execute({ ...args, startDate: '2020-03-01' }, newCall())).toMatchObject({
     error: { message: expect.stringContaining('2020-03-10已经过去') },

@@ -5,7 +5,7 @@ import { normalizedProfileRole, type Role } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
 import { isUuid } from '../../../engine/uuid.ts'
 import { normalize } from '../keys.ts'
-import { finders } from '../names.ts'
+import { finders, plainName } from '../names.ts'
 import { described, enumeration, list, object, text } from '../schema.ts'
 import { pageOf, requireRole, run, type ToolContext, tool } from '../tool.ts'
 
@@ -81,7 +81,7 @@ export async function resolveStudents(context: ToolContext, wanted: readonly str
  * calls again with their whole names, or asks. Only the user can tell accounts of the same name apart.
  */
 function called(visible: readonly AccountRow[], names: readonly string[]): string[] {
-  const queries = names.map(normalize)
+  const queries = names.map(name => normalize(plainName(name)))
   const refuse = (message: string, code: string, rows: readonly AccountRow[]) => {
     const { items, hasMore } = pageOf(rows, { limit: 200 })
     const candidates = items.map(({ id, display_name, email }) => ({ id, display_name, email }))

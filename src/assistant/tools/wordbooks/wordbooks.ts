@@ -23,7 +23,7 @@ import { getRichRevision } from '../../../private_library/rich-documents.ts'
 import { canCorrectUserWordbookItem, takeOverCorrection } from '../../../study/reports/correction.ts'
 import { afterArchiving, afterDeleting, deleteBook } from '../../../sync/wordbook-removal.ts'
 import { normalize } from '../keys.ts'
-import { finders } from '../names.ts'
+import { finders, plainName } from '../names.ts'
 import { boolean, idOrName, integer, object, text } from '../schema.ts'
 import { refreshWordbooks } from '../teaching/assignments.ts'
 import { DONE, pageOf, paging, run, type ToolContext, type ToolResult, tool, unread, visibleTitle } from '../tool.ts'
@@ -49,7 +49,7 @@ interface Found {
 /** The book that somebody means by an id, a code or a name. */
 export async function resolveWordbook(context: ToolContext, wanted: string): Promise<Found> {
   const books = await catalog(context)
-  const called = books.filter(({ title }) => normalize(title) === normalize(wanted))
+  const called = books.filter(({ title }) => normalize(plainName(title)) === normalize(plainName(wanted)))
   const own =
     books.find(book => [book.id, book.current_revision_id, book.revision?.id].includes(wanted)) ??
     // Two of the same name are told apart by their ids alone.
