@@ -263,7 +263,10 @@ function nextStep(messages: Fields[]) {
   const { name, result } = record(toolResult)
   const { ok, message, summary, error } = record(result)
   if (name === 'words_check') return { message: `${LABEL}把拼错的词抄一遍，再合上书默写。`, toolCalls: [], done: true }
-  if (name === 'completion_check' || name === 'rest_check') return { message: '已完成', toolCalls: [], done: true }
+  if (name === 'completion_check' || name === 'rest_check') {
+    const { message } = jsonOf(told.findLast(({ role }) => role === 'assistant')?.text ?? '') ?? {}
+    return { message: message || '已完成', toolCalls: [], done: true }
+  }
   const ordered = textsIn(result).flatMap(text => (/^\/[a-z_]+/m.test(text) ? callsFor(text) : []))
   const fresh = ordered.filter(({ name }) => !proposed.flat().some(call => call.name === name))
   if (fresh.length) return propose(fresh)

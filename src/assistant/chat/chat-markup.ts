@@ -27,7 +27,7 @@ export function messageMarkup(message: ChatMessage, index: number): Markup {
   const copy = (label: string) =>
     html`<button class="icon-button" type="button" data-assistant-copy="${index}" aria-label="${label}" title="复制">${icon('copy')}</button>`
   if (message.receipt) return html`<p class="done">${icon('check', 'small')}${replyText(message.content)}</p>`
-  const note = message.onlyWords && html`<small class="muted">这只是文字回复，没有改动词屿里的内容。</small>`
+  const note = message.onlyWords && html`<small class="muted">这次没有改动词屿里的内容。</small>`
   if (message.role === 'assistant')
     return html`<article class="message"><div>${replyMarkup(message)}</div>${note}${copy('复制回复')}</article>`
   return html`<article class="message user"><p>${message.content}</p>${copy('复制指令')}<button class="icon-button" type="button" data-assistant-edit="${index}" aria-label="编辑指令" title="编辑">${icon('edit')}</button></article>`

@@ -6,7 +6,6 @@ import {
   allowMorePlans,
   askUser,
   beginReply,
-  countRecheck,
   endWith,
   queueCalls,
   report,
@@ -20,10 +19,10 @@ import { tools } from '../tools/tools.ts'
 import { assertAgreed, takeQuota } from './allowance.ts'
 import { execute, prepareCalls } from './calls.ts'
 import { endOf, failureCode, isBusiness, repliesInstead } from './failures.ts'
-import { asksForWordErrors, PREPARATION_TOOLS, promises, saysDone, shouldReplyDirectly } from './patterns.ts'
+import { asksForWordErrors, PREPARATION_TOOLS, shouldReplyDirectly, soundsDone } from './patterns.ts'
 import { type Proposal, planStep } from './planner.ts'
 import { generateChatReply } from './reply.ts'
-import { authority, changedSomething, claimsTooMuch, evidenceOf, isOnlyWords, receiptsOf } from './results.ts'
+import { authority, changedSomething, evidenceOf, isDoubtful, isOnlyWords, receiptsOf, recheck } from './results.ts'
 
 /**
  * One pass: asks the planner, runs what it proposes, and so on until the instruction is answered, the user has to say something, or
@@ -128,8 +127,6 @@ const WORDS_CHECK =
   '尚未读取本人的错词记录。问的是有哪些错词时，先用get_word_error_history读取，不要猜造；问的是方法或建议时，直接给出完整答复。'
 const REST_CHECK =
   '前面的操作中断时，同一批里后面的还没有做。用户仍然要的，现在按原参数继续做；已经用别的办法做好或不再需要的，直接结束。还没有做：'
-const COMPLETION_CHECK =
-  '请按已有真实回执核验操作结果；打开页面或提交请求不代表保存完成。本来就是这样、没有要改的，requiresAction返回false。若需要本人输入请明确返回等待状态。'
 
 /** Has the planner answer better, once for an instruction. False: it was told so before. */
 async function sentBack(run: TaskRun, name: string, code: string, message: string): Promise<boolean> {
@@ -169,7 +166,6 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
     if (await sentBack(run, 'words_check', 'WORD_ERROR_HISTORY_UNREAD', WORDS_CHECK)) return false
   }
   if (done && (await asksForRest(run))) return false
-  if (promises(message) && (await sentBack(run, 'answer_check', 'VISIBLE_ANSWER_REQUIRED', ANSWER_CHECK))) return false
   if (ONLY_PROGRESS.test(message)) {
     if (!run.requiresAction && turn.some(({ presentationMessageId }) => presentationMessageId)) {
       done = true
@@ -181,24 +177,14 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   }
 
   const evidence = evidenceOf(run)
-  // Where only words are wanted, they stand after a second look: the page says that they have changed nothing.
-  const unproven = run.requiresAction ? !evidence.length : !run.completionRechecks && claimsTooMuch(run, message)
-  const isOpen = run.verificationPending || unproven || hasOpenWrite(run)
+  const isOpen = run.verificationPending || (run.requiresAction && !evidence.length) || hasOpenWrite(run)
   // That something can't be done, or isn't found, needs no proof, nor does a question. The user may still say more.
-  if (isOpen && message && (!saysDone(message) || /[?？]$/.test(message))) done = false
-  if (done && isOpen) {
+  if (isOpen && message && !soundsDone(message)) done = false
+  if ((done && isOpen) || isDoubtful(run, message)) {
     if (run.completionRechecks >= MOST_RECHECKS) {
       throw failed('操作尚未核验完成，可继续检查执行结果', 'ASSISTANT_UNVERIFIED_COMPLETION')
     }
-    countRecheck(run)
-    const verifiedReceipts = evidence.map(({ id, operationId, name, result }) => ({
-      callId: id,
-      operationId,
-      tool: name,
-      objectId: result?.wordbookId ?? result?.articleId ?? result?.id ?? null,
-    }))
-    const result = { ok: false, code: 'COMPLETION_EVIDENCE_REQUIRED', message: COMPLETION_CHECK, verifiedReceipts }
-    report(run, { name: 'completion_check', result })
+    recheck(run)
     await checkpoint(run)
     return false
   }
@@ -213,7 +199,7 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   }
   // The application has said it already.
   const told = run.chat.some(({ receipt, content }) => receipt && content === answer)
-  const onlyWords = (proposal.done || promises(answer) || claimsTooMuch(run, answer)) && isOnlyWords(run, answer)
+  const onlyWords = (proposal.done || soundsDone(answer)) && isOnlyWords(run, answer)
   if (!told) say(run, 'assistant', answer, { ...(contentReply && { contentReply }), ...(onlyWords && { onlyWords }) })
   if (done) endWith(run, 'completed')
   else askUser(run, message)

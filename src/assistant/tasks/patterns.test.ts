@@ -3,15 +3,11 @@ import type { CallReceipt, ChatMessage } from '../conversations/parts.ts'
 import {
   agrees,
   asksForChange,
-  asksForLanguage,
   asksForWordErrors,
   directCommand,
   harderGrammarCommand,
-  ordersNothing,
-  promises,
-  saysDone,
-  saysItDid,
   shouldReplyDirectly,
+  soundsDone,
 } from './patterns.ts'
 
 const said = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => ({ id: '1', role: 'user', content, at: 0, ...more })
@@ -70,79 +66,40 @@ it('takes for a yes only what is one', () => {
   for (const no of ['好吧，先留着', '可以吗？', '好，不用了', '是没有办法']) expect(agrees(no), no).toBe(false)
 })
 
-it('knows who wants something changed in the application, and who says that it was', () => {
+it('knows who wants something changed in the application', () => {
   const wishes: [string, boolean][] = [
     ['把我的收藏做成词书', true],
     ['帮我创建一本旅行词书', true],
     ['讲讲 affect 和 effect', false],
   ]
   for (const [text, asked] of wishes) expect(asksForChange(text), text).toBe(asked)
-  const answers: [string, boolean][] = [
-    ['已为你保存并创建词书', true],
-    ['《旅行》词书已经创建好了，共 20 个词。', true],
-    ['我已经成功把这些单词加入收藏。', true],
-    ['已帮你记下 kindle', true],
-    ['好的，已经改回每天 30 个新词，提醒也关掉了。', true],
-    ['好的！这12个单词我已经发给小雨了，每天10个。', true],
-    ['没问题～ 词书做好了！', true],
-    ['你已布置的词书有 1 本：《旅行》', false],
-    ['没有找到这个账号，请让他先注册。', false],
-    ['抱歉，没能保存成功。', false],
-    ['《旅行》已经不在了，可能在别的设备上删掉了。', false],
-    ['already 表示“已经”，yet 用在否定句里。', false],
-    ['过去完成时表示已经完成的动作：He had saved the file. 他已经保存了文件。', false],
-    ['还没有收藏任何单词，没法做成词书。', false],
-    ['今天还剩 12 个新词，已经学了 8 个。', false],
-    ['你今天的任务已经全部完成了！', false],
-    ['现在已经是美式发音了。', false],
-    ['慢慢来，你已经坚持 5 天了。', false],
-    ['你的提醒已经关掉了。', true],
-    ['已调整为 20 个。', true],
-    ['已完成。', true],
-    ['已关闭学习提醒。', true],
-    ['每日新词已改为 15 个，复习不变。', true],
+})
+
+it('hears every “done” and every promise, and seldom one in plain talk', () => {
+  const news = [
+    '已完成。',
+    '好的，已调整为20个',
+    '小雨的任务已取消。',
+    '布置好了，全班都能看到。',
+    '现在已经是英式发音了。',
+    '没问题～ 词书做好了！',
+    '保存成功！',
+    '好的，已经加入收藏，还需要别的吗？',
+    'kindle 的意思是点燃。已帮你记下。',
+    '好的，我来帮你收藏 humble。',
+    '没问题！马上把提醒改到九点～',
   ]
-  for (const [text, claimed] of answers) expect(saysDone(text), text).toBe(claimed)
-  const wordsOnly: [string, boolean][] = [
-    ['谢谢啦', true],
-    ['太好了谢谢老师！', true],
-    ['存好了吗', true],
-    ['好的，谢谢', false],
-    ['谢谢 顺便把 academic 也收藏了', false],
-    ['谢谢 改成20个', false],
-    ['再加5个谢谢', false],
-    ['太辛苦了 少背点', false],
+  const talk = [
+    '不客气，继续加油！',
+    '慢慢来，你已经坚持 5 天了。',
+    '你今天已经学了 14 个词，今天的任务已经全部完成了！',
+    '他已经离开了。',
+    'already 表示“已经”，yet 用在否定句里。',
+    '没有找到《旅行》，可能已经删掉了。',
+    '要我马上把它加入收藏吗？',
   ]
-  for (const [text, nothing] of wordsOnly) expect(ordersNothing(text), text).toBe(nothing)
-  const announcements: [string, boolean][] = [
-    ['好的，我来帮你收藏 humble。', true],
-    ['没问题！马上把提醒改到九点～', true],
-    ['我来讲讲这句话。', false],
-    ['马上就考试了，先把到期的复习做完。', false],
-    ['我来帮你改：He has gone home.', false],
-  ]
-  for (const [text, promised] of announcements) expect(promises(text), text).toBe(promised)
-  const sentences: [string, boolean][] = [
-    ['翻译 he has already left', true],
-    ['I have finished my homework 啥意思', true],
-    ['把这句改对 He have go home', true],
-    ['换成英音', false],
-    ['把 pay attention to 收藏一下', false],
-  ]
-  for (const [text, language] of sentences) expect(asksForLanguage(text), text).toBe(language)
-  const told: [string, boolean][] = [
-    ['已经发给小雨了', true],
-    ['好的，已经提醒没交的同学了。', true],
-    ['好的，已取消小雨的任务。', true],
-    ['布置好了，全班都能看到。', true],
-    ['小雨的任务已取消，其他人还在背。', false],
-    ['已取消的任务有 2 个。', false],
-    ['已交的有 3 人，没交的有小雨。', false],
-    ['好嘞！提醒已改为九点。', true],
-    ['你今天已经学了 14 个词', false],
-    ['小雨已经把 12 个词都背完了。', false],
-  ]
-  for (const [text, claimed] of told) expect(saysItDid(text), text).toBe(claimed)
+  expect(news.filter(text => !soundsDone(text))).toEqual([])
+  expect(talk.filter(soundsDone)).toEqual([])
 })
 
 it('goes on with harder grammar where the last exercises were easy', () => {

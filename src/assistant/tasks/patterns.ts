@@ -173,43 +173,18 @@ const APP_REQUESTS = [
 /** Is something in the application to be made or changed? */
 export const asksForChange = (text: string) => APP_WRITE_REQUEST.test(text.slice(0, 600))
 
-/** 好的！没问题～ */
-const OPENING = '(?:[^。！!？?.:：~～\\n已]{1,8}[。！!~～]+\\s*)*'
-/** What stands behind these is no news of something done: it wasn't, or a word is explained. */
-const NO_NEWS = '没|未|无法|不能|失败|表示|意思|用于|用来|强调'
-/** What learners have done, and what is so: 你已经背了 8 个, 今天的任务已经都完成了, 已经是美式发音. Every question tells the model of it. */
-const THEIR_OWN = '是|(?:[全部都又新在共]|连续|累计|坚持)*(?:学|背|复习|掌握)|[全部都]*(?<=(?:今[天日]|任务|目标|新词|复习)[^。，]*)完成'
-/** In the first sentence, where whoever has done something says so. 已布置的词书 only names what there is, and 你已经 tells of somebody else. */
-const DONE = new RegExp(
-  `^${OPENING}(?:(?!${NO_NEWS})[^。！!？?.:：\\n])*?(?:(?<!而|[你他她它们](?:今天|现在|[都也])?)(?:已经|已(?!经))(?!不|没|被删|过期|过去|存在|有|[^把将为给帮替，]{1,3}的|${THEIR_OWN})|成功|[做改设置建加删存弄调换办发导]好了|搞定|完毕)`,
-)
+/** What speaks of something else: questions, quotations, what can't be, and what learners and others have done themselves. */
+const NO_NEWS =
+  /“[^”]*”|[^，。！!～~\n]*[?？]|(?:没有(?!问题)|没能|无法|失败|可能|表示)[^。！!\n]*|[你您他她它们]已经|任务已经?[全部都]*完成|已经?[全部都]*(?:学|背|掌握|做完)|已经(?:很|不在)/g
+const NEWS =
+  /已|(?<!准备)好[了啦]|搞定|成功(?!的)|记[住下][了啦]|改[到回]|取消了|我帮[^，。]*了|(?:我来|这就|马上|现在就)[帮给为替把去改打]|稍等|正在[为帮给]|提醒你|[，！～~]以后|[明今]天起/
+/** Longer answers give something themselves, and only begin with news. */
+export const LONGEST_NEWS = 200
+const BEGINNING = 40
 
-/** Does a reply say that something is done? */
-export const saysDone = (text: string) => DONE.test(text.slice(0, 600))
-
-/** Does it say so of the assistant itself? 你今天已经学了 14 个词 doesn't. */
-export const saysItDid = (text: string) =>
-  saysDone(text) &&
-  /我[^。，]{0,12}已|已(?:经|成功|全部|都)*(?:[将为帮给替按]|把(?![^。，]*[背学习])|通知|提醒|转告|发[送出]|(?:取消|删除|重置|修改|延[长期后]|移[出除]|收回|撤[回销]|公布|保存|写入)(?=了?[^了的，,。！!、；\s\d])|[^。，]{0,16}(?:给|加入|添加到|[改设][为成回]))|好了|搞定|完毕/.test(
-    text,
-  )
-
-const LANGUAGE = /[a-z]+(?:[\s,'’]+[a-z]+){2}|翻译|意思|怎么说|造句|语法|润色/i
-const OF_THE_APPLICATION =
-  /收藏|笔记|记[住下一]|[单生]词|词[书本汇]|背|复习|新[学词]|提醒|设置|每[天日]|听写|默写|打印|导出|任务|布置|文章|故事|删|存/
-/** Is it about a sentence? What is said to be done then has nothing to do with the application: “he has left” is 他已经离开了. */
-export const asksForLanguage = (text: string) => LANGUAGE.test(text) && !OF_THE_APPLICATION.test(text)
-
-const PROMISE =
-  /^(?:[^。！!？?.:：\n]{1,6}[，,。！!~～\s]+)?(?:请?稍等|(?:我来|我?(?:这就|马上|现在就))(?:[帮给为]你|[把去查看改存加删关]|收藏|保存|设置|打开|生成|整理))[^?？:：\n]{0,60}$/
-/** Is a reply no more than news of what is about to be done? */
-export const promises = (text: string) => PROMISE.test(text.trim())
-
-/** Who asks or says thanks wants nothing done. 好的，谢谢 may be a yes. */
-export const ordersNothing = (text: string) =>
-  /[?？吗]|没有?$|^(?![好是])[太真是好棒了多谢感非常老师你您\s!！~～]*(?:谢|辛苦|thank|thx)[谢了啦哈呀哦你您老师助手syou\s!！~～。.]*$/i.test(
-    text.trim(),
-  )
+/** Does a reply sound as if something was done, or is going to be? Some translations do as well, so whoever asks must not rely on it. */
+export const soundsDone = (text: string) =>
+  NEWS.test(text.slice(0, text.length > LONGEST_NEWS ? BEGINNING : LONGEST_NEWS).replace(NO_NEWS, ''))
 
 const EARLIER_OPERATION =
   /操作记录|内置|直接给我干|重试|核对|核实|保存成功|保存好|存好|完成了吗|成功了吗|继续(?:处理|保存|执行)|(?:刚才|上轮|上次).{0,16}?(?:操作|结果|保存|执行)/

@@ -22,8 +22,8 @@ import { stableId } from '../tools/keys.ts'
 import type { Attachment } from '../tools/tool.ts'
 import { addFailedUsage, addUsage } from './allowance.ts'
 import { failureCode, REPLY_UNAVAILABLE } from './failures.ts'
-import { IGNORE_MATERIALS, MATERIAL_REFERENCE, PREPARATION_TOOLS, SHOW_CONVERSATION } from './patterns.ts'
-import { isOnlyWords, onlyAnnounces, receiptsOf } from './results.ts'
+import { IGNORE_MATERIALS, LONGEST_NEWS, MATERIAL_REFERENCE, PREPARATION_TOOLS, SHOW_CONVERSATION } from './patterns.ts'
+import { isDoubtful, isOnlyWords, receiptsOf, recheck } from './results.ts'
 
 /** Answers in the model's own words, without any tool. */
 
@@ -236,8 +236,14 @@ export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> 
   const { directReply } = run
   const answer = only(value, 'answer')
   const text = typeof answer === 'string' && answer.length <= LONGEST_REPLY ? answer.trim() : ''
-  // Who says that it is done, and has no tools, is given them.
-  if (directReply && (only(value, 'requiresApp') === true || onlyAnnounces(run, text))) {
+  const said = { role: 'assistant', content: JSON.stringify({ message: text, toolCalls: [], done: true }) } as const
+  // Who has no tools has done nothing: the planner has them. Nobody writes a long answer twice.
+  const inDoubt = directReply && text.length <= LONGEST_NEWS && isDoubtful(run, text)
+  if (inDoubt) {
+    tellPlanner(run, said)
+    recheck(run)
+  }
+  if (inDoubt || (directReply && only(value, 'requiresApp') === true)) {
     useTools(run)
     await checkpoint(run)
     assertRunning(run)
@@ -255,7 +261,7 @@ export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> 
     const message = '当前没有操作成功回执。用户再次请求时核对原操作，不要重复执行。'
     report(run, { id: open.id, name: open.name, operationId: open.operationId, result: { ok: false, status: 'unconfirmed', message } })
   }
-  tellPlanner(run, { role: 'assistant', content: JSON.stringify({ message: text, toolCalls: [], done: true }) })
+  tellPlanner(run, said)
   const onlyWords = isOnlyWords(run, text) && { onlyWords: true }
   say(run, 'assistant', text, { ...(directReply ? { contentReply: true } : { fallbackReply: true }), ...onlyWords })
   endWith(run, 'completed')

@@ -1,12 +1,12 @@
 import { isRecord } from '../../engine/loose.ts'
 import { isUuid } from '../../engine/uuid.ts'
 import type { CallReceipt } from '../conversations/parts.ts'
-import { addOutput, expectProof, report, type TaskRun } from '../conversations/run.ts'
+import { addOutput, countRecheck, expectProof, report, type TaskRun } from '../conversations/run.ts'
 import { replyText } from '../conversations/texts.ts'
 import { safeData } from '../tools/schema.ts'
 import type { ResultLink, Tool, ToolResult } from '../tools/tool.ts'
 import { failureCode, replyBlocked } from './failures.ts'
-import { asksForChange, asksForLanguage, ordersNothing, PREPARATION_TOOLS, promises, saysDone, saysItDid } from './patterns.ts'
+import { asksForChange, PREPARATION_TOOLS, soundsDone } from './patterns.ts'
 
 /** What the result of a call proves, and what of it the conversation keeps. */
 
@@ -32,31 +32,21 @@ const callsOf = (run: Pick<TaskRun, 'receipts' | 'userTurn'>) =>
 export const evidenceOf = (run: Pick<TaskRun, 'receipts' | 'userTurn'>) =>
   callsOf(run).filter(({ status, result }) => status === 'completed' && authority(result))
 
-type Spoken = Pick<TaskRun, 'receipts' | 'userTurn' | 'chat' | 'requiresAction'>
+type Spoken = Pick<TaskRun, 'receipts' | 'userTurn' | 'chat' | 'requiresAction' | 'completionRechecks'>
 const asked = ({ chat }: Spoken) => chat.findLast(({ role }) => role === 'user')?.content ?? ''
 
-/** Does the model speak of something as done that wasn't? Of what it has read, and of what an earlier instruction has done, it may speak so. */
-export function claimsTooMuch(run: Spoken, text: string): boolean {
-  if (!saysDone(text) || evidenceOf(run).some(({ readOnly }) => !readOnly)) return false
-  if (asksForChange(asked(run))) return true
-  if (asksForLanguage(asked(run))) return false
-  const hasRead = callsOf(run).some(({ name }) => !PREPARATION_TOOLS.includes(name))
-  if (hasRead) return saysItDid(text)
-  return !(ordersNothing(asked(run)) && receiptsOf(run).some(({ lineId }) => lineId))
-}
-
-const LONGEST_NEWS = 80
-
-/** Is the answer nothing but news of something that only the application could have done, or is going to do? */
-export const onlyAnnounces = (run: Spoken, text: string) => text.length <= LONGEST_NEWS && (promises(text) || claimsTooMuch(run, text))
-
-/** Is the answer no more than words, though something was to be done, or is said to be? */
-export function isOnlyWords(run: Spoken, text: string): boolean {
-  const tried = callsOf(run).some(
+/** Was a change tried for this instruction? Then its receipt tells what came of it. */
+const triedChange = (run: Spoken) =>
+  callsOf(run).some(
     ({ name, readOnly, attempted, status }) => !readOnly && !PREPARATION_TOOLS.includes(name) && (attempted || status === 'completed'),
   )
-  return !tried && (run.requiresAction || asksForChange(asked(run)) || promises(text) || claimsTooMuch(run, text))
-}
+
+/** Does an answer sound as if something was done, though nothing was? Then the planner looks at it once, and may give the same answer again. */
+export const isDoubtful = (run: Spoken, text: string) => !run.completionRechecks && !triedChange(run) && soundsDone(text)
+
+/** Has nothing been changed where something was to be, or sounds as if it was? The page says so. */
+export const isOnlyWords = (run: Spoken, text: string) =>
+  !triedChange(run) && (run.requiresAction || asksForChange(asked(run)) || soundsDone(text))
 
 const VERBS = { deleted: '已删除', assigned: '已布置', exported: '已导出', archived: '已归档', cancelled: '已取消', saved: '已保存' }
 
@@ -103,6 +93,22 @@ export function addOutputs(run: Pick<TaskRun, 'outputs'>, result: ToolResult) {
 }
 
 // What the planner hears
+
+const COMPLETION_CHECK =
+  '请按已有真实回执核验操作结果；打开页面或提交请求不代表保存完成。没有回执的就是没有做：用户要在应用里做的，现在就调用工具；不是要做什么、或本来就是这样的，requiresAction返回false，把刚才的答复原样再给一次，用户还没有看到它。若需要本人输入请明确返回等待状态。'
+
+/** Has the planner look again at an answer that nothing proves. */
+export function recheck(run: TaskRun) {
+  countRecheck(run)
+  const verifiedReceipts = evidenceOf(run).map(({ id, operationId, name, result }) => ({
+    callId: id,
+    operationId,
+    tool: name,
+    objectId: result?.wordbookId ?? result?.articleId ?? result?.id ?? null,
+  }))
+  const result = { ok: false, code: 'COMPLETION_EVIDENCE_REQUIRED', message: COMPLETION_CHECK, verifiedReceipts }
+  report(run, { name: 'completion_check', result })
+}
 
 /** Remembers whether something still waits for its confirmation. */
 export function trackOutcome(

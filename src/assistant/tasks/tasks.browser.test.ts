@@ -115,12 +115,6 @@ it('shows what was done in lines of its own, and words without them as such', as
   plan({ ...create, message: '里面还没有单词。' })
   expect((await submit('再建一个收藏词本叫美食'))?.messages.slice(-2)).toMatchObject([{ receipt: true }, { content: '里面还没有单词。' }])
 
-  // A reply that only says so isn't shown: it is done.
-  vi.mocked(ai.assistantGenerate).mockResolvedValueOnce({ value: { answer: '好的！已将 abandon 加入收藏。' } } as ai.GenerationAnswer)
-  plan({ ...call('change_favorite', { action: 'add', items: [{ word: 'abandon' }] }), completeAfterTools: true })
-  const noted = await submit('abandon 记一下', { newTask: true })
-  expect(noted?.messages).toMatchObject([{}, { receipt: true, content: expect.stringContaining('“abandon”已加入') }])
-
   // Where there was nothing to do, the planner says what that means, and nobody reads that it is done.
   const none = { message: 'ability 本来就没有收藏。', done: true }
   plan(
@@ -131,9 +125,6 @@ it('shows what was done in lines of its own, and words without them as such', as
   expect(unchanged?.messages).toMatchObject([{}, { content: none.message, contentReply: true }])
 
   const claim = { message: '已为你保存并创建词书', done: true }
-  plan(claim, claim)
-  const claimed = await submit('把我的收藏做成词书', { newTask: true })
-  expect(claimed).toMatchObject({ status: 'completed', messages: [{}, { content: claim.message, onlyWords: true }] })
   const insisting = { ...claim, requiresAction: true }
   plan(insisting, insisting, insisting)
   const unproven = await submit('把我的收藏做成词书', { newTask: true })
@@ -146,15 +137,8 @@ it('shows what was done in lines of its own, and words without them as such', as
     status: 'waiting',
     messages: [{}, { content: missing.message, onlyWords: true }],
   })
-  // Nor has somebody done it who has only read.
-  plan(call('list_notes'), { message: '好的！已经发给小雨了。', done: true }, { message: '要发给哪个小雨？' })
-  expect((await submit('我的收藏发给小雨背', { newTask: true }))?.messages.at(-1)?.content).toBe('要发给哪个小雨？')
-  // Who has looked at nothing has to look again, however the wish was put.
-  const asking = { message: '要加入哪个收藏词本？' }
-  plan({ message: '已为你把 kindle 加入收藏', done: true }, asking)
-  expect((await submit('把 kindle 加入收藏', { newTask: true }))?.messages).toMatchObject([{}, { content: asking.message }])
-  // What was read may be told in such words, also when the planner had thought of something to be done.
-  const told = { message: '你已布置的词书有 1 本：《旅行》', done: true, requiresAction: false }
+  // What was read is an answer, also when the planner had thought of something to be done.
+  const told = { message: '你布置的词书有 1 本：《旅行》', done: true, requiresAction: false }
   plan({ ...call('list_wordbooks'), requiresAction: true }, told)
   expect(await submit('查看我布置的词书', { newTask: true })).toMatchObject({
     status: 'completed',
@@ -166,6 +150,30 @@ it('shows what was done in lines of its own, and words without them as such', as
   // Whoever asked gets the answer.
   plan(call('list_notes'), told)
   expect(await submit('美食吧')).toMatchObject({ status: 'completed', steps: [{ name: 'list_notes' }] })
+})
+
+it('looks once more at what only sounds done: then it is done, or the answer stands', async () => {
+  const answer = async (says: string, reply: string, ...steps: object[]) => {
+    vi.mocked(ai.assistantStep).mockClear()
+    vi.mocked(ai.assistantGenerate).mockResolvedValueOnce({ value: { answer: reply } } as ai.GenerationAnswer)
+    plan(...steps)
+    const { status, messages } = (await submit(says, { newTask: true }))!
+    expect([status, ai.assistantStep], says).toEqual(['completed', expect.toSatisfy(step => step.mock.calls.length === steps.length)])
+    return messages.slice(1)
+  }
+  const add = { ...call('change_favorite', { action: 'add', items: [{ word: 'abandon' }] }), completeAfterTools: true }
+  const done = [{ receipt: true, content: expect.stringContaining('“abandon”已加入') }]
+  expect(await answer('abandon 记一下', '好的！已将 abandon 加入收藏。', add)).toMatchObject(done)
+  // The page says below it that nothing was changed.
+  for (const content of ['火车已经开走了。', '好的，已经改好了']) {
+    expect(await answer('The train has left.', content, { message: content, done: true })).toMatchObject([{ content, onlyWords: true }])
+  }
+  const [{ content, onlyWords }] = await answer('我今天背了几个', '你今天已经背了 14 个。')
+  expect([content, onlyWords]).toEqual(['你今天已经背了 14 个。', undefined])
+
+  // Who has only read has done nothing either.
+  plan(call('list_notes'), { message: '好的！已经发给小雨了。', done: true }, { message: '要发给哪个小雨？' })
+  expect((await submit('我的收藏发给小雨背', { newTask: true }))?.messages.at(-1)?.content).toBe('要发给哪个小雨？')
 })
 
 it('goes on with the offered answer that was pressed, without asking the planner again', async () => {
