@@ -367,7 +367,7 @@ export const manageLearningTask = tool({
       tasks: set.map(({ task }) => task),
       reused: set.every(({ reused }) => reused),
       stillActive: set.flatMap(({ older }) => older.flatMap(other => other?.id ?? [])),
-      summary: `已布置学习任务：${told.join('；')}`,
+      summary: `已布置学习任务${await bookOf(bookId)}：${told.join('；')}`,
     }
   },
 })
