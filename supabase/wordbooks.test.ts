@@ -273,7 +273,12 @@ test('a next version that was given in advance takes the place of the one before
   await give((next as Answer).revision_id, '2199-01-01')
   const states = async () =>
     [...(await base.as(student, 'select status from user_wordbook_assignments order by created_at'))].map(row => row.status)
+  const shown = async () => {
+    const rows = await base.as<Answer>(teacher, 'select wordbook from get_student_assigned_wordbook_progress($1)', [student])
+    return [...new Set(rows.map(row => row.wordbook!.version_no))].sort()
+  }
   expect(await states()).toEqual(['active', 'active'])
+  expect(await shown()).toEqual([1, 2])
   // Who learns the old one to its end meanwhile still gets the next one.
   await base.db.exec(`
     update user_wordbook_assignments set status = 'completed', updated_at = now() where start_date = '2026-01-01';
@@ -284,6 +289,7 @@ test('a next version that was given in advance takes the place of the one before
     update user_wordbook_assignments set start_date = '2026-01-02' where start_date = '2199-01-01';
     update user_word_progress set updated_at = now() where user_id = '${student}'`)
   expect(await states()).toEqual(['expired', 'active'])
+  expect(await shown()).toEqual([2])
   await base.db.exec(`delete from user_word_progress where user_id = '${student}'`)
   await base.call(teacher, 'library_delete_wordbook', { p_wordbook_id: book.wordbook_id })
 })

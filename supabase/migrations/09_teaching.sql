@@ -436,7 +436,8 @@ begin
   select 'unmatched', user_entry_id from public.user_unmatched_marks where user_id = p_learner_id and is_mastered_override;
 end $$;
 
--- What a student has learned of the word books that were assigned, entry by entry.
+-- What a student has learned of the word books that were assigned, entry by entry: of each book, in the version that was given last and in those
+-- that still run. One that grows every week is given dozens of times.
 create function public.get_student_assigned_wordbook_progress(p_student_id uuid)
 returns table (student_id uuid, assignment_id uuid, assignment jsonb, wordbook jsonb, revision_item_id uuid, content_type text,
   content_id uuid, progress jsonb, is_mastered_override boolean)
@@ -486,7 +487,11 @@ begin
     select is_mastered_override from public.user_unmatched_marks
     where content_type = 'unmatched' and user_id = p_student_id and user_entry_id = content_id
   ) mark on true
-  where given.student_id = p_student_id;
+  where given.student_id = p_student_id and (given.status = 'active' or given.id = any (array(
+    select distinct on (version.wordbook_id) latest.id
+    from public.user_wordbook_assignments latest join public.user_wordbook_revisions version on version.id = latest.revision_id
+    where latest.student_id = p_student_id order by version.wordbook_id, latest.status = 'cancelled', latest.created_at desc
+  )));
 end $$;
 
 grant execute on function public.expire_learning_tasks, public.assign_teacher_wordbook, public.cancel_teacher_wordbook_assignment,
