@@ -186,6 +186,10 @@ const BEGINNING = 40
 export const soundsDone = (text: string) =>
   NEWS.test(text.slice(0, text.length > LONGEST_NEWS ? BEGINNING : LONGEST_NEWS).replace(NO_NEWS, ''))
 
+/** Does a message ask how things are? Whoever asks that wants nothing changed. */
+export const asksHowThingsAre = (text: string) =>
+  !asksForChange(text) && /谁|哪[些个几本]|多少|有几|怎么样|情况|(?:没有?|了吗)[?？。！!\s]*$/.test(text.slice(0, 600))
+
 const EARLIER_OPERATION =
   /操作记录|内置|直接给我干|重试|核对|核实|保存成功|保存好|存好|完成了吗|成功了吗|继续(?:处理|保存|执行)|(?:刚才|上轮|上次).{0,16}?(?:操作|结果|保存|执行)/
 

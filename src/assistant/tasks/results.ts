@@ -6,7 +6,7 @@ import { replyText } from '../conversations/texts.ts'
 import { safeData } from '../tools/schema.ts'
 import type { ResultLink, Tool, ToolResult } from '../tools/tool.ts'
 import { failureCode, replyBlocked } from './failures.ts'
-import { asksForChange, PREPARATION_TOOLS, soundsDone } from './patterns.ts'
+import { asksForChange, asksHowThingsAre, PREPARATION_TOOLS, soundsDone } from './patterns.ts'
 
 /** What the result of a call proves, and what of it the conversation keeps. */
 
@@ -41,12 +41,16 @@ const triedChange = (run: Spoken) =>
     ({ name, readOnly, attempted, status }) => !readOnly && !PREPARATION_TOOLS.includes(name) && (attempted || status === 'completed'),
   )
 
-/** Does an answer sound as if something was done, though nothing was? Then the planner looks at it once, and may give the same answer again. */
-export const isDoubtful = (run: Spoken, text: string) => !run.completionRechecks && !triedChange(run) && soundsDone(text)
+/** Does an answer sound as if something was done? “5 人已交” only tells what was read for a question. */
+const claims = (run: Spoken, text: string) =>
+  soundsDone(text) && !(asksHowThingsAre(asked(run)) && callsOf(run).some(({ name }) => !PREPARATION_TOOLS.includes(name)))
+
+/** Does it sound so though nothing was done? Then the planner looks at it once, and may give the same answer again. */
+export const isDoubtful = (run: Spoken, text: string) => !run.completionRechecks && !triedChange(run) && claims(run, text)
 
 /** Has nothing been changed where something was to be, or sounds as if it was? The page says so. */
 export const isOnlyWords = (run: Spoken, text: string) =>
-  !triedChange(run) && (run.requiresAction || asksForChange(asked(run)) || soundsDone(text))
+  !triedChange(run) && (run.requiresAction || asksForChange(asked(run)) || claims(run, text))
 
 const VERBS = { deleted: '已删除', assigned: '已布置', exported: '已导出', archived: '已归档', cancelled: '已取消', saved: '已保存' }
 

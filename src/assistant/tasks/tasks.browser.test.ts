@@ -171,6 +171,12 @@ it('looks once more at what only sounds done: then it is done, or the answer sta
   const [{ content, onlyWords }] = await answer('我今天背了几个', '你今天已经背了 14 个。')
   expect([content, onlyWords]).toEqual(['你今天已经背了 14 个。', undefined])
 
+  // What was read for a question is told in such words, too.
+  const told = { message: '5 人已交，17 人未交。', done: true }
+  plan(call('list_notes'), told)
+  const { content: figures, onlyWords: marked } = (await submit('学生任务还有谁没交', { newTask: true }))!.messages.at(-1)!
+  expect([figures, marked]).toEqual([told.message, undefined])
+
   // Who has only read has done nothing either.
   plan(call('list_notes'), { message: '好的！已经发给小雨了。', done: true }, { message: '要发给哪个小雨？' })
   expect((await submit('我的收藏发给小雨背', { newTask: true }))?.messages.at(-1)?.content).toBe('要发给哪个小雨？')
