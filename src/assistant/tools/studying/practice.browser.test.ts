@@ -10,8 +10,10 @@ import { openRoom } from '../../../core/rooms.ts'
 import type { Role } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
 import { completeInitialLearning, normalizeProgress } from '../../../engine/progress.ts'
+import { DAY_MS } from '../../../engine/study-day.ts'
 import type { StudyItem } from '../../../engine/types.ts'
 import { currentBookCode, WORD_ID_MAP, WORDS } from '../../../learning/current-book.ts'
+import { studyItemCache } from '../../../learning/item-cache.ts'
 import { progressStateKey, setProgress } from '../../../learning/progress.ts'
 import { loadLibrary, takeUpBook } from '../../../library/book.ts'
 import { spellingSubmits } from '../../../practice/audio/spelling-page.ts'
@@ -166,6 +168,15 @@ it('asks words again that are named, though none is due or weak', async () => {
   }
   navigateTo('home')
   expect(await start({ mode: 'weak', itemIds: [other.word] })).toMatchObject({ error: { code: 'ASSISTANT_ITEM_SCOPE_MISMATCH' } })
+
+  // What is due of another book, the page may not have read yet.
+  await takeUpBook('word', 'ielts')
+  const [{ contentId, word }] = WORDS.filter(({ word }) => word === 'venture')
+  const yesterday = Date.now() - DAY_MS
+  setProgress(`id:${contentId}`, completeInitialLearning(normalizeProgress({ wordId: contentId, firstStudied: yesterday }), yesterday))
+  await takeUpBook('word', 'zhongkao')
+  studyItemCache.clear()
+  expect(await start({ mode: 'review', itemIds: [word] })).toMatchObject({ started: true, itemCount: 1 })
 })
 
 it('narrows the quick page until it is left', async () => {

@@ -235,7 +235,9 @@ async function startAudio(mode: 'listening' | 'audio-dictation', args: StartArgs
   const studied = await bookInStudy(context)
   const source = wordbookId ? await bookSource(args, context) : studied
   const inScope = () => (scope === 'custom' ? [] : source.items.filter(dailyTrainingScopeMatches(scope)))
-  const items = itemIds?.length ? selectItems(eachOnce([...begunItems(), ...source.items]), { itemIds }) : selectItems(inScope())
+  const items = itemIds?.length
+    ? selectItems(eachOnce([...(await begunItems(context)), ...source.items]), { itemIds })
+    : selectItems(inScope())
   navigateTo(mode)
   const { started, itemCount } = await run(context, () => practice.startTraining({ kind, items, sourceName: source.title }))
   if (!started || state.route !== mode || itemCount !== items.length) throw audioUnconfirmed()
@@ -339,17 +341,18 @@ async function startSession(wanted: string, args: StartArgs, context: ToolContex
   }
 }
 
-/** All that the learner has begun, as far as its content is at hand: what a question of theirs was just about is. */
-const begunItems = () =>
-  eachOnce([...studyItemCache.values(), ...WORDS]).filter(item => progressFor(item)?.firstStudied && !isManualMastered(item))
+/** What the learner has begun, of whatever book, as far as its content is at hand: what is due or weak is, and what they have just asked about. */
+async function begunItems(context: ToolContext) {
+  await run(context, () => Promise.allSettled([startStudyWarmup('review'), startStudyWarmup('weak')]))
+  return eachOnce([...studyItemCache.values(), ...WORDS]).filter(item => progressFor(item)?.firstStudied && !isManualMastered(item))
+}
 
 const eachOnce = (items: readonly StudyItem[]) => [...new Map(items.map(item => [studyItemCacheKey(item), item])).values()]
 
 async function beginOwnSession(mode: StudyMode, itemIds: readonly string[], context: ToolContext) {
   let items: readonly StudyItem[] | undefined
   if (itemIds.length > 0) {
-    if (mode === 'weak') await run(context, () => startStudyWarmup(mode))
-    items = selectItems(mode === 'weak' ? begunItems() : studyQueueForMode(mode), { itemIds })
+    items = selectItems(mode === 'weak' ? await begunItems(context) : studyQueueForMode(mode), { itemIds })
   }
   const begun = await run(context, () => beginStudySession(mode, { items, current: context.isCurrent }))
   if (!begun) throw actionFailed('学习队列尚未成功启动')
