@@ -12,7 +12,7 @@ import { render } from '../../core/page/render.ts'
 import { latest, pinAccount } from '../../core/pin.ts'
 import { row } from '../../core/routes.ts'
 import { onLearningReset, signedInId, state } from '../../core/state.ts'
-import { changeContent, forget, type LoadedContent, load, ownedKey, peek } from '../../core/store/content-cache.ts'
+import { changeContent, forget, isFresh, type LoadedContent, load, ownedKey, peek } from '../../core/store/content-cache.ts'
 import type { CompleteEntry } from '../../engine/complete-vocabulary.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { wordbookAssignmentState } from '../../learning/assignment.ts'
@@ -66,10 +66,14 @@ async function readPresentRevisions(): Promise<Revisions> {
 
 const presentKey = () => ownedKey(signedInId(), 'present-revisions')
 
-/** As the backend has them, or had them a minute ago. */
+/** As the backend has them, or had them a minute ago; fails when it can't be asked. */
 export async function presentRevisions(): Promise<Revisions> {
-  const { record, refresh } = await load(presentKey(), readPresentRevisions, { ttl: 60_000 })
-  return ((await refresh) ?? record).data
+  const lately = { ttl: 60_000 }
+  const { record, refresh } = await load(presentKey(), readPresentRevisions, lately)
+  const present = (await refresh) ?? record
+  // After a failure nobody asks for a while, and the device's record is as old as it is.
+  if (!isFresh(present, lately)) throw new AppError('词书列表读取失败')
+  return present.data
 }
 
 /** As the device knows them: another one may have made a newer revision since. */

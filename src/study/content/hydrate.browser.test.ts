@@ -164,7 +164,11 @@ it('asks all entries of an own word book as its present version has them, whenev
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 2 * 3_600_000)
   const learnt = completeInitialLearning({ contentId: 'word-6' }, Date.now() - 3 * DAY_MS)
   setProgress('id:word-6', { ...learnt, userEntryId: 'entry-word-6', userWordbookId: 'own', revisionId: present })
-  expect(await meanings()).toContain('word-6 释义 fifth')
+  // Nor does a broken line bring the one before back.
+  vi.mocked(getUserWordbooks).mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  for (let i = 0; i < 3; i += 1) expect(await meanings()).toContain('word-6 释义 fifth')
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 2 * 60_000)
+  await meanings()
   await vi.waitFor(async () => expect(await readRevisionCopy('fourth')).toBeNull())
   expect(vi.mocked(getUserWordbookItems).mock.calls.map(([, options]) => options?.revisionId)).toEqual(['fifth'])
 })
