@@ -19,6 +19,15 @@ test('the language of a line', () => {
     for (const text of texts) expect([text, detectLanguage(text)]).toEqual([text, language])
 })
 
+test('a paper is English although its explanations are longer, and a Chinese text with a link and a greeting is Chinese', () => {
+  const explained = '1. 考查动词词义辨析。句意：跑到一半，我被自己的鞋带绊倒了。根据下文可知，作者摔倒了，因此其他人先冲过了终点线。故选C。'
+  expect(detectLanguage(lines('Halfway through, I __1__ over my own shoelace.', '1. A. jumped B. looked C. fell D. ran', explained))).toBe(
+    'en',
+  )
+  const diary = '昨天我们去了海边。风很大，浪也很高，大家都很高兴，天黑才回家。'
+  expect(detectLanguage(lines(diary, 'https://example.com/a/long/way/to/the/pictures?of=the-sea', 'Hello!', diary))).toBe('zh')
+})
+
 test('English words and Chinese characters are counted', () => expect(countWords("I don't like well-known 故事")).toBe(6))
 
 test('numbers in digits, words, Roman letters and Chinese', () => {

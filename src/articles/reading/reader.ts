@@ -94,12 +94,15 @@ export function markup(section: Section): Markup {
   }
   const { rows, language, isLevel } = shown!
   const [from, to] = language === 'en' ? ['en', 'zh-CN'] : ['zh-CN', 'en']
-  const between = (before: string, next: string) => (language === 'en' || (/[!-~]$/.test(before) && /^\w/.test(next)) ? ' ' : '')
   const paragraphs = paragraphsOf(rows, isLevel)
-  const draw = ({ sentences, translation }: Paragraph) =>
-    html`<p>${sentences.map(({ id, text }, i) => html`${i > 0 && between(sentences[i - 1].text, text)}<span data-reader-sentence="${id}">${text}</span>`)}</p>${
+  const draw = ({ sentences, translation }: Paragraph) => {
+    // A task or an explanation may be in the other language.
+    const own = languageOf(sentences[0].paragraphText)
+    const between = (before: string, next: string) => (own === 'en' || (/[!-~]$/.test(before) && /^\w/.test(next)) ? ' ' : '')
+    return html`<p ${own !== language && html`lang="${to}"`}>${sentences.map(({ id, text }, i) => html`${i > 0 && between(sentences[i - 1].text, text)}<span data-reader-sentence="${id}">${text}</span>`)}</p>${
       translation && html`<p class="beside" lang="${to}">${translation}</p>`
     }`
+  }
   return html`<section class="prose" lang="${from}" aria-label="文章正文" data-reader-article="${section.id}">${partsMarkup(paragraphs, signsIn, draw)}</section>`
 }
 
