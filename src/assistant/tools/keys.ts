@@ -28,8 +28,8 @@ export function dateKey(value: string, label: string): string {
   return value
 }
 
-/** A text as names, addresses and words are compared. */
-export const normalize = (value: unknown) => wordKey(String(value ?? ''))
+/** A text as names, addresses and words are compared: without the marks in which the application tells of them, 《第一课》 and “王芳”. */
+export const normalize = (value: unknown) => wordKey(String(value ?? '').replace(/^\s*[《“"]+|[》”"]+\s*$/g, ''))
 
 const PARTS_OF_SPEECH: Record<string, string> = Object.fromEntries(
   [

@@ -10,10 +10,6 @@ type Find = (context: ToolContext, name: string) => Promise<string>
 /** How each kind is found by its name. Who knows the kind adds it. Those that aren't found are refused, or stay as they are and are refused as an id. */
 export const finders: Partial<Record<NonNullable<Schema['names']>, Find>> = {}
 
-/** Without the marks that names stand in where the application tells of them: 《第一课》, “王芳”（wang@example.com）. An address is one person's alone. */
-export const plainName = (name: string) =>
-  /(?<=[（(])[^\s（(]+@[^\s）)]+(?=[）)]$)/.exec(name.trim())?.[0] ?? name.trim().replace(/^[《“"]+|[》”"]+$/g, '')
-
 /** The arguments with the ids of whom and what they name. */
 export async function withIds<Args extends object>(args: Args, { properties = {} }: Schema, context: ToolContext): Promise<Args> {
   const found: Record<string, unknown> = {}

@@ -161,7 +161,7 @@ it('asks words again that are named, though none is due or weak', async () => {
   expect(await getWordbook.execute({ wordbookId: 'zhongkao', limit: 1 }, newCall())).toMatchObject({ studiedCount: 1 })
   expect(await start({ mode: 'weak' })).toMatchObject({ started: false })
   // Also when another book is in study.
-  expect(await start({ mode: 'audio-dictation', wordbookId: 'ielts', itemIds: [item.word] })).toMatchObject({ itemCount: 1 })
+  expect(await start({ mode: 'audio-dictation', wordbookId: '《雅思核心词汇》', itemIds: [item.word] })).toMatchObject({ itemCount: 1 })
   for (const mode of ['review', 'weak']) {
     expect(await start({ mode, itemIds: [item.word] })).toMatchObject({ started: true, mode: 'weak' })
     expect([...new Set(queue())]).toEqual([item.contentId])

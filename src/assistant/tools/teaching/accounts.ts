@@ -5,7 +5,7 @@ import { normalizedProfileRole, type Role } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
 import { isUuid } from '../../../engine/uuid.ts'
 import { normalize } from '../keys.ts'
-import { finders, plainName } from '../names.ts'
+import { finders } from '../names.ts'
 import { described, enumeration, list, object, text } from '../schema.ts'
 import { pageOf, requireRole, run, type ToolContext, tool } from '../tool.ts'
 
@@ -47,6 +47,9 @@ export function newcomersText(students: readonly AccountRow[], has: (id: string)
   return others.length > 0 && others.length < students.length ? `\n其中${namesOf(others)}现在没有这项任务，会新布置` : ''
 }
 
+/** What somebody is called, to be looked for. Of “王芳”（wang@example.com） the address will do: it is one person's alone. */
+const calledBy = (name: string) => normalize(/(?<=[（(])[^\s（(]+@[^\s）)]+(?=[）)]$)/.exec(name.trim())?.[0] ?? name)
+
 const named = (rows: readonly AccountRow[], query: string) =>
   rows.filter(({ id, display_name, email }) => [id, display_name, email].some(value => normalize(value) === query))
 const alike = (rows: readonly AccountRow[], query: string) =>
@@ -81,7 +84,7 @@ export async function resolveStudents(context: ToolContext, wanted: readonly str
  * calls again with their whole names, or asks. Only the user can tell accounts of the same name apart.
  */
 function called(visible: readonly AccountRow[], names: readonly string[]): string[] {
-  const queries = names.map(name => normalize(plainName(name)))
+  const queries = names.map(calledBy)
   const refuse = (message: string, code: string, rows: readonly AccountRow[]) => {
     const { items, hasMore } = pageOf(rows, { limit: 200 })
     const candidates = items.map(({ id, display_name, email }) => ({ id, display_name, email }))
@@ -114,7 +117,7 @@ export const findAccounts = tool({
   accountData: true,
   async work({ query, scope }, context) {
     const rows = await accounts(context, scope)
-    const wanted = normalize(query)
+    const wanted = calledBy(query)
     const exact = named(rows, wanted)
     const matches = (exact.length > 0 ? exact : alike(rows, wanted)).map(({ id, display_name, email, role = 'user' }) => ({
       id,

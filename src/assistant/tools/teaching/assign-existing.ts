@@ -1,6 +1,5 @@
 import { AppError } from '../../../cloud/errors.ts'
 import { calendarDay, normalize } from '../keys.ts'
-import { plainName } from '../names.ts'
 import { idOrName, object, text } from '../schema.ts'
 import { tool } from '../tool.ts'
 import { assignmentSchema } from '../wordbooks/create-wordbook.ts'
@@ -13,8 +12,8 @@ import { assignWordbook, unknownBook } from './assignments.ts'
 
 /** The books that the query names: exactly, else in part. */
 function named<Book extends { title: string }>(books: readonly Book[], query: string): readonly Book[] {
-  const wanted = normalize(plainName(query))
-  const exact = books.filter(({ title }) => normalize(plainName(title)) === wanted)
+  const wanted = normalize(query)
+  const exact = books.filter(({ title }) => normalize(title) === wanted)
   return exact.length > 0 ? exact : books.filter(({ title }) => normalize(title).includes(wanted))
 }
 

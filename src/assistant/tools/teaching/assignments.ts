@@ -103,15 +103,14 @@ async function givenOf(context: ToolContext, { revisionId, wordbookId }: { revis
  * What each of the students is asked to do, one request for all who get the same. Who changes one thing of a task keeps the rest, each student
  * their own, unless its time is over. Whoever names only the number of days gets the daily words and the last day from it.
  */
-async function planned(
-  context: ToolContext,
-  { revisionId, wordbookId, durationDays, ...wanted }: Plan & { revisionId: string; wordbookId?: string },
+function planned(
+  given: readonly TeacherWordbookAssignment[],
+  { revisionId, durationDays, ...wanted }: Plan & { revisionId: string },
   students: readonly AccountRow[],
   count: number,
-): Promise<AssignmentRequest[]> {
+): AssignmentRequest[] {
   const isThis = (row: TeacherWordbookAssignment) => row.revision_id === revisionId
   // The book may have been revised since it was given.
-  const given = await givenOf(context, { revisionId, wordbookId })
   const rows = given.filter(row => row.status === 'active').sort((a, b) => Number(isThis(b)) - Number(isThis(a)))
   const isOver = ({ due_date }: TeacherWordbookAssignment) => Boolean(due_date && due_date < calendarDay())
   const daily = durationDays ? Math.min(MOST_A_DAY, Math.max(1, Math.ceil((count || 0) / durationDays))) : 30
@@ -186,11 +185,11 @@ export const assignWordbook = tool({
     async subject(args, context) {
       const students = await resolveStudents(context, args.studentIds)
       const { title, count } = await ownRevision(context, args.revisionId, args.wordbookId)
-      const tasks = (await planned(context, args, students, count)).map(({ studentIds, dailyNewWords, startDate, dueDate }) => {
+      const given = await givenOf(context, args)
+      const tasks = planned(given, args, students, count).map(({ studentIds, dailyNewWords, startDate, dueDate }) => {
         const who = namesOf(students.filter(({ id }) => studentIds.includes(id)))
         return `${who}，每天${dailyNewWords}个，${startDate}开始${endText(dueDate)}`
       })
-      const given = await givenOf(context, args)
       return `将《${title}》布置给${tasks.join('；')}${newcomersText(students, id => given.some(row => row.student_id === id))}`
     },
     otherwise: '布置词书',
@@ -202,7 +201,7 @@ export const assignWordbook = tool({
     if (known?.result) return { ...known.result, reused: true }
     const students = await resolveStudents(context, known?.requests.flatMap(({ studentIds }) => studentIds) ?? args.studentIds)
     const { title, count } = await ownRevision(context, args.revisionId, args.wordbookId)
-    const requests = known?.requests ?? (await planned(context, args, students, count))
+    const requests = known?.requests ?? planned(await givenOf(context, args), args, students, count)
     if (!known) await run(context, () => put(key, { requests }))
     for (const request of requests) await run(context, () => assignTeacherWordbook(request))
     const found = await standing(context, requests)

@@ -23,7 +23,7 @@ import { getRichRevision } from '../../../private_library/rich-documents.ts'
 import { canCorrectUserWordbookItem, takeOverCorrection } from '../../../study/reports/correction.ts'
 import { afterArchiving, afterDeleting, deleteBook } from '../../../sync/wordbook-removal.ts'
 import { normalize } from '../keys.ts'
-import { finders, plainName } from '../names.ts'
+import { finders } from '../names.ts'
 import { boolean, idOrName, integer, object, text } from '../schema.ts'
 import { refreshWordbooks } from '../teaching/assignments.ts'
 import { DONE, pageOf, paging, run, type ToolContext, type ToolResult, tool, unread, visibleTitle } from '../tool.ts'
@@ -49,7 +49,8 @@ interface Found {
 /** The book that somebody means by an id, a code or a name. */
 export async function resolveWordbook(context: ToolContext, wanted: string): Promise<Found> {
   const books = await catalog(context)
-  const called = books.filter(({ title }) => normalize(plainName(title)) === normalize(plainName(wanted)))
+  const isMeant = (name?: string) => Boolean(name) && normalize(name) === normalize(wanted)
+  const called = books.filter(({ title }) => isMeant(title))
   const own =
     books.find(book => [book.id, book.current_revision_id, book.revision?.id].includes(wanted)) ??
     // Two of the same name are told apart by their ids alone.
@@ -60,7 +61,7 @@ export async function resolveWordbook(context: ToolContext, wanted: string): Pro
     return { kind: 'user', book: own, id: own.id, ...(revisionId && { revisionId }) }
   }
   const named = (kind: Found['kind'], books: readonly NonNullable<Found['book']>[]): Found | null => {
-    const book = books.find(({ id, code, name }) => [id, code, name].includes(wanted))
+    const book = books.find(({ id, code, name }) => [id, code, name].some(isMeant))
     return book ? { kind, book, id: book.id } : null
   }
   const [official, phrase, favorite] = await run(context, () =>
@@ -75,7 +76,7 @@ export async function resolveWordbook(context: ToolContext, wanted: string): Pro
   if (found) return found
   // No list has the learner's archived books, but they are brought back by their names.
   const archived = isUuid(wanted) ? [] : await run(context, () => getUserWordbooks('mine', { archived: true }))
-  const [book, ...others] = archived.filter(({ title }) => normalize(title) === normalize(wanted))
+  const [book, ...others] = archived.filter(({ title }) => isMeant(title))
   if (book && !others.length) return { kind: 'user', book, id: book.id }
   // The backend decides whether it may be read.
   return { kind: 'user', book: null, id: wanted }
