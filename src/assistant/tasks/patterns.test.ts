@@ -3,6 +3,7 @@ import type { CallReceipt, ChatMessage } from '../conversations/parts.ts'
 import {
   agrees,
   asksForChange,
+  asksForLanguage,
   asksForWordErrors,
   directCommand,
   harderGrammarCommand,
@@ -73,6 +74,12 @@ it('knows who wants something changed in the application', () => {
     ['讲讲 affect 和 effect', false],
   ]
   for (const [text, asked] of wishes) expect(asksForChange(text), text).toBe(asked)
+})
+
+it('knows who asks about English, and not for something in the application', () => {
+  const talk = ['翻译 he has already left', '把这句改对 He have go home', 'complete 是什么意思', '用 succeed 造三个句子']
+  const wishes = ['换成英音', '把 pay attention to 收藏一下', 'as soon as possible 也加上', '把这个翻译发给小雨', 'abandon 的意思改成抛弃']
+  expect([...talk, ...wishes].filter(asksForLanguage)).toEqual(talk)
 })
 
 it('hears every “done” and every promise, and seldom one in plain talk', () => {

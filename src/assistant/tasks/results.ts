@@ -6,7 +6,7 @@ import { replyText } from '../conversations/texts.ts'
 import { safeData } from '../tools/schema.ts'
 import type { ResultLink, Tool, ToolResult } from '../tools/tool.ts'
 import { failureCode, replyBlocked } from './failures.ts'
-import { asksForChange, asksHowThingsAre, PREPARATION_TOOLS, soundsDone } from './patterns.ts'
+import { asksForChange, asksForLanguage, asksHowThingsAre, PREPARATION_TOOLS, soundsDone } from './patterns.ts'
 
 /** What the result of a call proves, and what of it the conversation keeps. */
 
@@ -41,9 +41,11 @@ const triedChange = (run: Spoken) =>
     ({ name, readOnly, attempted, status }) => !readOnly && !PREPARATION_TOOLS.includes(name) && (attempted || status === 'completed'),
   )
 
-/** Does an answer sound as if something was done? “5 人已交” only tells what was read for a question. */
+/** Does an answer sound as if something was done? 他已经离开了 only translates, and “5 人已交” tells what was read for a question. */
 const claims = (run: Spoken, text: string) =>
-  soundsDone(text) && !(asksHowThingsAre(asked(run)) && callsOf(run).some(({ name }) => !PREPARATION_TOOLS.includes(name)))
+  soundsDone(text) &&
+  !asksForLanguage(asked(run)) &&
+  !(asksHowThingsAre(asked(run)) && callsOf(run).some(({ name }) => !PREPARATION_TOOLS.includes(name)))
 
 /** Does it sound so though nothing was done? Then the planner looks at it once, and may give the same answer again. */
 export const isDoubtful = (run: Spoken, text: string) => !run.completionRechecks && !triedChange(run) && claims(run, text)

@@ -165,11 +165,16 @@ it('looks once more at what only sounds done: then it is done, or the answer sta
   const done = [{ receipt: true, content: expect.stringContaining('“abandon”已加入') }]
   expect(await answer('abandon 记一下', '好的！已将 abandon 加入收藏。', add)).toMatchObject(done)
   // The page says below it that nothing was changed.
-  for (const content of ['火车已经开走了。', '好的，已经改好了']) {
-    expect(await answer('The train has left.', content, { message: content, done: true })).toMatchObject([{ content, onlyWords: true }])
+  const again = { message: '好的，已经调好了', done: true }
+  expect(await answer('字太小了', again.message, again)).toMatchObject([{ content: again.message, onlyWords: true }])
+  const talk: [string, string][] = [
+    ['我今天背了几个', '你今天已经背了 14 个。'],
+    ['The train has left.', '火车已经开走了。'],
+  ]
+  for (const [says, reply] of talk) {
+    const [{ content, onlyWords }] = await answer(says, reply)
+    expect([content, onlyWords]).toEqual([reply, undefined])
   }
-  const [{ content, onlyWords }] = await answer('我今天背了几个', '你今天已经背了 14 个。')
-  expect([content, onlyWords]).toEqual(['你今天已经背了 14 个。', undefined])
 
   // What was read for a question is told in such words, too.
   const told = { message: '5 人已交，17 人未交。', done: true }
