@@ -124,16 +124,20 @@ it('serves a teacher, whose student keeps the revision that was given', async ()
   const entries = await ask<{ word_id: string }[]>('service', `/rest/v1/wordbook_entries?wordbook_id=eq.${bookId}&select=word_id&limit=2`)
   const wordIds = entries.map(({ word_id }) => word_id)
   const place = { studentId: student.id, bookId }
-  const day = { user_id: student.id, study_date: currentStudyDay(), new_words: 3, new_phrases: 1, reviewed_words: 7 }
+  const day = { user_id: student.id, study_date: currentStudyDay(), target_new: 20, new_words: 3, new_phrases: 1, reviewed_words: 7 }
   await ask('service', '/rest/v1/study_daily', { body: day })
   const thisWeek = { newWords: 4, reviewed: 7 }
+  const days = [{ newWords: 4, planned: 20 }]
   await expectAll([
     ['save_wordbook', { draftId }, { wordbookId, summary: expect.stringContaining('学生那里还是原来的版本') }],
     [
       'get_teacher_dashboard',
       {},
       {
-        modelResult: { students: { items: [{ name: '小雨', thisWeek }] }, wordbooks: { items: [{ given: [{ learned: ['小雨 0/1'] }] }] } },
+        modelResult: {
+          students: { items: [{ name: '小雨', thisWeek, days }] },
+          wordbooks: { items: [{ given: [{ learned: ['小雨 0/1'] }] }] },
+        },
       },
     ],
     ['word_coaching', { action: 'overview' }, { students: [{ id: student.id }] }],

@@ -140,7 +140,16 @@ export function getDailyHistory(userId: string, since?: string | null, options: 
   })
 }
 
-const classDay = { user_id: '', study_date: '', new_words: 0, new_phrases: 0, reviewed_words: 0, reviewed_phrases: 0 }
+const classDay = {
+  user_id: '',
+  study_date: '',
+  target_new: 0,
+  asked_new: null as number | null,
+  new_words: 0,
+  new_phrases: 0,
+  reviewed_words: 0,
+  reviewed_phrases: 0,
+}
 
 /** What several learners have learnt since this day. Oldest day first. */
 export const getDaysOfClass = (userIds: readonly string[], since: StudyDay, options?: CallOptions): Promise<(typeof classDay)[]> =>

@@ -347,7 +347,12 @@ async function weekOfClass(studentIds: readonly string[], context: ToolContext) 
   return (id: string) => {
     const own = rows.filter(row => row.user_id === id)
     const { newWords, reviewWords } = learningTotals(rowsBetween(own, weekBounds(today).start, today))
-    const days = own.map(row => ({ date: row.study_date, newWords: dailyValue(row, 'newWords'), reviewed: dailyValue(row, 'reviewWords') }))
+    const days = own.map(row => ({
+      date: row.study_date,
+      newWords: dailyValue(row, 'newWords'),
+      planned: row.asked_new ?? row.target_new,
+      reviewed: dailyValue(row, 'reviewWords'),
+    }))
     return { thisWeek: { newWords, reviewed: reviewWords }, days: days.filter(day => day.newWords + day.reviewed > 0) }
   }
 }
@@ -367,7 +372,7 @@ export const getTeacherDashboard = tool({
   title: '读取教学任务',
   reads: true,
   description:
-    '读取当前账号教师词书、布置给了谁和各人背了多少（given）、默写任务（notHandedIn是没交的人），及全部学生最近学习的日期、本周合计和近7天每天新学、复习的词数（排名、谁没背看这里）。布置了哪些任务用manage_learning_task的list，那里还有官方词书的。',
+    '读取当前账号教师词书、布置给了谁和各人背了多少（given）、默写任务（notHandedIn是没交的人），及全部学生最近学习的日期、本周合计和近7天每天新学、复习的词数，planned是当天该新学几个（排名、谁没背或没背完看这里）。布置了哪些任务用manage_learning_task的list，那里还有官方词书的。',
   inputSchema: object(paging),
   roles: ['teacher', 'admin'],
   accountData: true,
