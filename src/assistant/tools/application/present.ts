@@ -1,5 +1,6 @@
 import { homeFigures } from '../../../account/home.ts'
 import { state } from '../../../core/state.ts'
+import { studyItemCacheKey } from '../../../engine/items.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
 import { studyContentForQueueItem } from '../../../study/content/content.ts'
 import { leftToday, plannedTarget } from '../../../study/plan/today.ts'
@@ -14,7 +15,13 @@ function wordsInStudy() {
     const { word, meaning } = studyContentForQueueItem(item ?? null) ?? {}
     return word && { word, meaning }
   })
-  return { ...(studying && { studying }), ...(studiedBefore && { studiedBefore }) }
+  const { question, feedback } = state.study
+  const mistake = feedback && !feedback.correct && question?.options.find(option => studyItemCacheKey(option) === feedback.viewed[0])
+  return {
+    ...(studying && { studying }),
+    ...(mistake && { choseWrongly: { word: mistake.word, meaning: mistake.meaningLabel } }),
+    ...(studiedBefore && { studiedBefore }),
+  }
 }
 
 /** The word book and today's task, in the figures of the home page. */

@@ -9,6 +9,7 @@ import { openTestPage } from '../../../core/page.fixture.ts'
 import { openRoom } from '../../../core/rooms.ts'
 import type { Role } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
+import { studyItemCacheKey } from '../../../engine/items.ts'
 import { completeInitialLearning, normalizeProgress } from '../../../engine/progress.ts'
 import { DAY_MS } from '../../../engine/study-day.ts'
 import type { StudyItem } from '../../../engine/types.ts'
@@ -152,6 +153,9 @@ it('tells the model with every question what home tells, and which words the lea
     studying: now,
     studiedBefore: before,
   })
+  const option = { ...WORDS[20], label: '', meaningLabel: '错的' }
+  Object.assign(state.study, { question: { options: [option] }, feedback: { correct: false, viewed: [studyItemCacheKey(option)] } })
+  expect(presentState()).toMatchObject({ choseWrongly: { word: option.word, meaning: '错的' } })
 })
 
 it('asks words again that are named, though none is due or weak', async () => {
