@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { getCurrentStudyDay } from '../../engine/study-day.ts'
 import type { CallReceipt, ChatMessage } from '../conversations/parts.ts'
 import {
   agrees,
@@ -28,6 +29,7 @@ it('runs plain commands without asking the model', () => {
     ['打开词书', page('books', '词书')],
     ['请帮我打开“我的笔记”页面吧。', page('my-notes', '我的笔记')],
     ['开始随身听', { name: 'start_practice', arguments: { mode: 'listening' }, completionMessage: '已启动随身听' }],
+    ['开始复习', { name: 'start_practice', arguments: { mode: 'review' } }],
     ['开始词书', null],
     ['打开词书和笔记', null],
     ['打开constructor', null],
@@ -35,6 +37,7 @@ it('runs plain commands without asking the model', () => {
     ['请帮我看看最近常错的单词有哪些？', errors(30)],
     ['我最近答错最多的词', errors(30)],
     ['过去365天常错的词', errors(365)],
+    ['今天错了哪些词？', { name: 'get_word_error_history', arguments: { studyDay: getCurrentStudyDay(Date.now()), present: true } }],
     ['近0天错词', null],
     ['最近错词怎么这么多', null],
     [`打开${' '.repeat(10_000)}词书`, null],

@@ -1,3 +1,4 @@
+import { addStudyDays, getCurrentStudyDay } from '../../engine/study-day.ts'
 import type { CallReceipt, ChatMessage, DirectCall } from '../conversations/parts.ts'
 import type { TaskRun } from '../conversations/run.ts'
 import type { ToolResult } from '../tools/tool.ts'
@@ -38,10 +39,10 @@ export const asksForWordErrors = ({ content, attachmentIds }: Said) =>
 
 const ERRED = '(?:经常|最常|最容易|常|反复|总是|老是)?[答选做]?错(?:得?最多)?'
 const RECENT_WRONG_WORD_LOOKUP = new RegExp(
-  `^(?:${ERRED}的?${WORD_NOUN}(?:有哪些|是什么|是哪些|有哪几个|排名|排行)?|有?哪些${WORD_NOUN}${ERRED}|常?错词(?:有哪些|是什么|排名|排行)?)$`,
+  `^(?:${ERRED}的?${WORD_NOUN}(?:有哪些|是什么|是哪些|有哪几个|排名|排行)?|有?哪些${WORD_NOUN}${ERRED}|我?${ERRED}了(?:哪些|什么|哪几个)${WORD_NOUN}|常?错词(?:有哪些|是什么|排名|排行)?)$`,
 )
 const REQUEST_OPENING = /^(?:(?:请|麻烦)你?)?(?:帮我|给我)?(?:查一下|看一下|查查|看看|查看|查询|告诉我|列出|列一下)?/
-const PERIOD = /^(?:我的?|本人)?(?:(?:最近|近|过去)([1-9]\d{0,2})天|最近|近期|近来)(?:的|我的?)?(.+)$/
+const PERIOD = /^(?:我的?|本人)?(?:(今天|昨天)|(?:最近|近|过去)([1-9]\d{0,2})天|最近|近期|近来)(?:的|我的?)?(.+)$/
 
 export function recentWordErrorCommand(text: string): DirectCall | null {
   const asked = text
@@ -50,8 +51,12 @@ export function recentWordErrorCommand(text: string): DirectCall | null {
     .replace(/[ \t]/g, '')
     .replace(/[?。!]+$/, '')
     .replace(REQUEST_OPENING, '')
-  const [, days, subject = ''] = PERIOD.exec(asked) ?? []
+  const [, day, days, subject = ''] = PERIOD.exec(asked) ?? []
   if (!RECENT_WRONG_WORD_LOOKUP.test(subject)) return null
+  if (day) {
+    const studyDay = addStudyDays(getCurrentStudyDay(Date.now()), day === '今天' ? 0 : -1)
+    return { name: 'get_word_error_history', arguments: { studyDay, present: true } }
+  }
   return { name: 'get_word_error_history', arguments: { days: Number(days ?? 30), limit: 10, present: true } }
 }
 
@@ -77,6 +82,7 @@ const PAGES: Record<string, string> = {
 }
 /** These two can be started from outside. */
 const PRACTICES = ['listening', 'audio-dictation']
+const STUDIES: Record<string, string> = { 背单词: 'new', 新学: 'new', 复习: 'review' }
 
 const PAGE_COMMAND =
   /^(?:(?:请你?|麻烦你?|帮我|给我)\s*)*(打开|进入|切换到|开始|启动)\s*[“"「]?([^“”「」"。！!?？,，;；\r\n]+?)[”"」]?(?:页面|界面|功能)?(?:一下|吧)?[。！!\s]*$/
@@ -90,6 +96,7 @@ export function directCommand(text: string): DirectCall | null {
   if (wrongWords) return wrongWords
   const [, verb = '', name = ''] = PAGE_COMMAND.exec(text.trim()) ?? []
   const title = name.trim()
+  if (/[始动]$/.test(verb) && Object.hasOwn(STUDIES, title)) return { name: 'start_practice', arguments: { mode: STUDIES[title] } }
   if (!Object.hasOwn(PAGES, title)) return null
   const route = PAGES[title]
   if (verb !== '开始' && verb !== '启动') {

@@ -9,6 +9,8 @@ import { acceptPlan, beginPlan, countUselessPlan, settlePlan, type TaskRun, tell
 import { appFeatures } from '../tools/application/features.ts'
 import { presentState } from '../tools/application/present.ts'
 import { object, safeData } from '../tools/schema.ts'
+import { getWordErrorHistory } from '../tools/studying/learning-data.ts'
+import { getTeacherDashboard } from '../tools/teaching/assignments.ts'
 import type { Tool } from '../tools/tool.ts'
 import { tools } from '../tools/tools.ts'
 import { addFailedUsage, addUsage } from './allowance.ts'
@@ -114,6 +116,8 @@ function directPlan(run: TaskRun) {
   const last = run.messages.at(-1)
   const isSaid = last?.role === 'user' && !last.receipt
   const command = (isSaid && (answeredCall(run) ?? directCommand(last.content))) || harderGrammarCommand(run)
+  // Whose mistakes a teacher asks for, only the conversation tells.
+  if (command?.name === getWordErrorHistory.name && getTeacherDashboard.isOpen()) return null
   return command && definitions(run).some(({ name }) => name === command.name) ? command : null
 }
 
