@@ -17,6 +17,8 @@ const SHORTEST = /(?<![A-Za-z]|\b[kp]\.)a(d?)\.(?![dkm]\b)/g
 const SOUND = /[/[][^\][/ˈəɪʊɔæʌɑɒɜθðʃʒŋː\u3400-\u9fff]*[ˈəɪʊɔæʌɑɒɜθðʃʒŋː][^\][/\u3400-\u9fff]*[\]/]/g
 /** What may divide two parts of speech. It begins at one place only: in every other way, a meaning of many empty lines is read for minutes. */
 const GAP = new RegExp(`(?<![;；\\s])[;；\\s]+(?=${NAME}\\.)`, 'gi')
+/** What some books say before the part of speech: “(美)”, “[复数]”. */
+const NOTE = /^\s*[(（[【][^)）\]】]*[)）\]】]$/
 const FIRST = new RegExp(`(?:^|[;；\\n])\\s*(${NAME})\\.`, 'i')
 const ABBREVIATIONS = new RegExp(NAME, 'gi')
 
@@ -116,7 +118,13 @@ function entriesOf(raw: string): MeaningEntry[] {
   const entries: MeaningEntry[] = []
   const text = normalized(raw).replace(/\r/g, '\n').trim()
   // “vi. vt. 改变” and “(美) n. 汽油” have one meaning, “n. 书 v. 预订” has two.
-  const isSecond = (at: number) => PREFIX.test(text) && /[^\s\w./&+]/.test(text[at - 1])
+  const isSecond = (at: number) => {
+    const [before] = text
+      .slice(0, at)
+      .split(/[;；\n]/)
+      .slice(-1)
+    return /[^\s\w./&+]$/.test(before) && !NOTE.test(before)
+  }
   const lines = text.replace(GAP, (gap, at: number) => (/[;；\n]/.test(gap) || isSecond(at) ? '\n' : gap)).split(/\n+/)
   for (const written of lines) {
     const line = written.trim().replace(/^[;；，,、/]+/, '')
