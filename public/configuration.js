@@ -10,6 +10,6 @@ window.QUILLORA_SUPABASE = {
     contactEmail: 'contact@quillora.example',
     supabaseRegion: 'ap-south-1（印度孟买，2026-10-15 核实）',
     termsVersion: '2027-01-02-r5',
-    policyVersion: '2027-01-02-r8',
+    policyVersion: '2027-01-02-r9',
   },
 }

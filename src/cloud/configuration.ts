@@ -39,7 +39,7 @@ export const privateLibraryUrl = ({ url, privateLibraryUrl }: Configuration = QU
 export const searchPackUrl = ({ url, searchPackUrl }: Configuration = QUILLORA_SUPABASE) =>
   searchPackUrl || (url ? `${url.replace(/\/+$/, '')}/storage/v1/object/public/app-releases/search-packs/v2` : '')
 
-const LEGAL_VERSION = '2027-01-02-r8'
+const LEGAL_VERSION = '2027-01-02-r9'
 
 /** The operator's details with what stands in for the missing ones. */
 export function legalDetails({ legal = {} }: Configuration = QUILLORA_SUPABASE): Legal {
