@@ -440,6 +440,7 @@ test('what a teacher writes of a word elsewhere never reaches those who learn it
 test('nobody waits for the words of a book that has grown day by day', async () => {
   const teacher = await base.person('daily@example.com', 'teacher')
   const student = await base.person('diligent@example.com', 'student')
+  const reader = await base.person('only-papers@example.com', 'student')
   const items = Array.from({ length: 100 }, (_, n) => item(`zyxo${n}`, { meaning_zh: '义' }))
   const book = await createForClass(teacher, 80, items)
   await base.db.exec(`
@@ -452,14 +453,25 @@ test('nobody waits for the words of a book that has grown day by day', async () 
     )
     insert into user_wordbook_assignments (revision_id, teacher_id, student_id, start_date, daily_new_words, status)
       select id, '${teacher}', '${student}', '2026-01-01', 9, 'expired' from versions;
+    with paper as (
+      insert into dictation_papers (owner_id, title, direction, answer_policy) values ('${teacher}', 'P', 'en_to_zh', 'immediate') returning id
+    ), asked as (
+      insert into dictation_paper_items (paper_id, sort_order, prompt_text, answer_text, meaning_snapshot, user_entry_id)
+        select paper.id, source_order, display_text, meaning_zh, meaning_zh, user_entry_id
+        from paper, user_wordbook_revision_items where revision_id = '${book.revision_id}'
+    )
+    insert into dictation_assessments (paper_id, user_id, status) select id, '${reader}', 'submitted' from paper;
     insert into user_unmatched_word_progress (user_id, user_entry_id, wrong_count)
-      select '${student}', user_entry_id, 1 from user_wordbook_revision_items where revision_id = '${book.revision_id}'`)
+      select learner, user_entry_id, 1 from user_wordbook_revision_items, (values ('${student}'::uuid), ('${reader}')) learners (learner)
+      where revision_id = '${book.revision_id}'`)
   const entries = (await read(teacher, book)).items as unknown as Answer[]
-  const started = process.cpuUsage()
-  const known = await base.call(student, 'get_unmatched_learning_items', { p_entry_ids: `{${entries.map(row => row.user_entry_id)}}` })
-  expect(known).toHaveLength(100)
-  expect(await base.call(student, 'get_student_weak_items', { p_student_id: student })).toHaveLength(100)
-  expect(process.cpuUsage(started).user).toBeLessThan(1_000_000)
+  for (const learner of [student, reader]) {
+    const started = process.cpuUsage()
+    const known = await base.call(learner, 'get_unmatched_learning_items', { p_entry_ids: `{${entries.map(row => row.user_entry_id)}}` })
+    expect(known).toHaveLength(100)
+    expect(await base.call(learner, 'get_student_weak_items', { p_student_id: learner })).toHaveLength(100)
+    expect(process.cpuUsage(started).user).toBeLessThan(1_000_000)
+  }
 })
 
 test('a word that is another one with its capital letters is an entry of its own', async () => {

@@ -207,19 +207,9 @@ $$;
 
 -- Entries of own word books that no official word or phrase stands for
 
--- Whether a learner has assessed a paper that asked for an entry as this revision has it.
-create function private.was_asked(p_user_id uuid, p_item private.wordbook_items) returns boolean
-language plpgsql stable set search_path = '' as $$
-begin
-  return exists (
-    select from public.dictation_paper_items asked
-    join public.dictation_papers paper on paper.id = asked.paper_id
-    join public.dictation_assessments assessment on assessment.paper_id = paper.id
-    where asked.user_entry_id = p_item.user_entry_id and assessment.user_id = p_user_id and assessment.status = 'submitted'
-      and (paper.source_revision_id = p_item.revision_id or private.vocabulary_text(asked.meaning_snapshot)
-        in (private.vocabulary_text(p_item.meaning_zh), private.vocabulary_text(p_item.original_meaning_zh)))
-  );
-end $$;
+-- A meaning as papers and word books alike have it, whatever stands between its words.
+create function private.without_gaps(p_text text) returns text
+language sql immutable return translate(p_text, U&' \0009\000A\000D\00A0\3000', '');
 
 -- Entries as a learner knows them, each from the word book last answered, in the newest revision that they have of it: one that the teacher
 -- has taken back, or that begins later, only where there is no other. Only revisions count that the learner owns, was given or, without these, was
@@ -231,6 +221,11 @@ begin
     with given as materialized (
       select revision_id, bool_and(status = 'cancelled' or start_date > (now() at time zone 'Asia/Shanghai')::date) as is_closed
       from public.user_wordbook_assignments where student_id = p_user_id group by revision_id
+    ), asked as materialized (
+      select item.user_entry_id, source_revision_id, private.without_gaps(meaning_snapshot) as meaning
+      from public.dictation_assessments assessment join public.dictation_papers paper on paper.id = assessment.paper_id
+      join public.dictation_paper_items item on item.paper_id = paper.id
+      where assessment.user_id = p_user_id and assessment.status = 'submitted' and item.user_entry_id = any (p_entry_ids)
     ), entered as (
       select item.id, item.user_entry_id, revision.wordbook_id, revision.version_no, coalesce(given.is_closed, false) as is_closed,
         book.owner_id = p_user_id or given.revision_id is not null as own
@@ -256,7 +251,9 @@ begin
         order by user_entry_id, place, is_closed, version_no desc
       ))
       and (given.revision_id is not null or item.user_wordbook_id in (select id from public.user_wordbooks where owner_id = p_user_id)
-        or private.was_asked(p_user_id, item))
+        or (item.user_entry_id, item.revision_id) in (select user_entry_id, source_revision_id from asked)
+        or (item.user_entry_id, private.without_gaps(item.meaning_zh)) in (select user_entry_id, meaning from asked)
+        or (item.user_entry_id, private.without_gaps(item.original_meaning_zh)) in (select user_entry_id, meaning from asked))
     order by item.user_entry_id, answers.answered_at desc nulls last, coalesce(given.is_closed, false), item.version_no desc, item.revision_id;
 end $$;
 
