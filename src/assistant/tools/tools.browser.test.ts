@@ -143,7 +143,9 @@ it('gives a book to nobody as long as it is unclear who is meant, or to somebody
   const inShort = await assignWordbook.execute({ ...plan, studentIds: [one, other].map(({ email }) => email.slice(1)) }, newCall())
   expect(inShort).toMatchObject({ recoverable: true, error: { code: 'ACCOUNT_NOT_FOUND' } })
   expect(inShort.error?.details?.candidates).toHaveLength(2)
-  expect(await assignWordbook.execute({ ...plan, studentIds: ['全班除了小雨'] }, newCall())).toMatchObject({ ok: false })
+  for (const studentIds of [['全班除了小雨'], ['全班', '除了小雨']]) {
+    expect(await assignWordbook.execute({ ...plan, studentIds }, newCall())).toMatchObject({ ok: false })
+  }
   expect(await assignWordbook.execute({ ...plan, studentIds: [one.id, teacher.id] }, newCall())).toMatchObject({
     error: { code: 'STUDENT_SCOPE_DENIED' },
   })

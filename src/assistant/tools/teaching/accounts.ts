@@ -65,8 +65,8 @@ const EVERYBODY =
 export async function resolveStudents(context: ToolContext, wanted: readonly string[] = []): Promise<AccountRow[]> {
   const visible = await accounts(context)
   const named = wanted.filter(name => name.trim())
-  if (named.some(name => EVERYBODY.test(name.trim())) && visible.length > 0) return visible
   if (!named.length) throw new AppError('请指定接收词书的学生', { code: 'STUDENT_REQUIRED' })
+  if (named.every(name => EVERYBODY.test(name.trim())) && visible.length > 0) return visible
   const chosen = new Set([
     ...named.filter(isUuid),
     ...called(
