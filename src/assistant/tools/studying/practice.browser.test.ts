@@ -119,7 +119,8 @@ it('takes no session away from a learner who is answering, and says what became 
 
 it('has more learnt on the day only when its words are done, and says how otherwise', async () => {
   await enter(await makeAccount())
-  expect(await start({ mode: 'new', more: 5 })).toMatchObject({ itemCount: state.settings.dailyNew })
+  const unfinished = { itemCount: state.settings.dailyNew, summary: expect.stringContaining('背完后才能再学 5 个') }
+  expect(await start({ mode: 'new', more: 5 })).toMatchObject(unfinished)
   navigateTo('home')
   state.study.session = null
   planDay(1, currentBookCode())

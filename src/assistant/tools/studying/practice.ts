@@ -307,6 +307,7 @@ async function startSession(wanted: string, args: StartArgs, context: ToolContex
     return { started: false, ...done, mode, wordbookId: source.id, itemCount: 0, summary: `${kept.none}${putAside(before)}` }
   }
   if ((source.kind === 'favorite' || reviewsBook) && itemIds.length > 0) throw ownScreenOnly()
+  let later = ''
   if (source.kind === 'favorite') await beginFavoritePractice(source, context)
   else if (reviewsBook) {
     const practice = await run(context, () => openRoom('practice'))
@@ -315,7 +316,10 @@ async function startSession(wanted: string, args: StartArgs, context: ToolContex
   } else {
     // As the button does that stands where the day's words are learnt.
     const { pendingNewQueue, bookComplete } = todayTaskMetrics()
-    if (mode === 'new' && pendingNewQueue === 0 && !bookComplete && more) setTodayTarget(todayTarget() + more)
+    if (mode === 'new' && !bookComplete && more) {
+      if (pendingNewQueue === 0) setTodayTarget(todayTarget() + more)
+      else later = `。今天的新词还没背完，背完后才能再学 ${more} 个`
+    }
     await beginOwnSession(mode as StudyMode, itemIds, context)
   }
 
@@ -337,7 +341,7 @@ async function startSession(wanted: string, args: StartArgs, context: ToolContex
     route: 'study',
     wordbookId: source.id,
     itemCount,
-    summary: `${itemCount > 0 ? `已开始：${what}，共 ${itemCount} 题` : none}${putAside(before)}`,
+    summary: `${itemCount > 0 ? `已开始：${what}，共 ${itemCount} 题${later}` : none}${putAside(before)}`,
   }
 }
 
