@@ -21,7 +21,8 @@ export const stemOf = (word: string) =>
     .replace(/(?<=..[a-z])(?:ing|ed|es|s|e)$/, '')
     .replace(/([^aeiouls])\1$/, '$1')
 
-const SIGNS = new Map(Array.from(COMMON_WORDS.matchAll(/([a-z]+)(\S+)/g), ([, word, signs]) => [word, [...signs]]))
+/** `dear`: no example is a letter. */
+const SIGNS = new Map(Array.from(`${COMMON_WORDS} dear亲爱`.matchAll(/([a-z]+)(\S+)/g), ([, word, signs]) => [word, [...signs]]))
 const MARKS = new Map([
   ['？', '?'],
   ['！', '!'],

@@ -45,6 +45,26 @@ type Known = ReadonlyMap<string, ReadonlySet<string>>
 /** That outweighs what they say; where they stand only helps. */
 const [KNOWN, BESIDE] = [100, 5]
 
+/** What two matches have between them is compared once more: there, a translation stands as far from its text as theirs do. */
+function withGaps(en: readonly Paragraph[], zh: readonly Paragraph[], matches: readonly Match[]): Match[] {
+  const [places, placesZh] = [en, zh].map(all => new Map(all.map((one, i) => [one, i])))
+  return matches.flatMap((next, k) => {
+    const last = matches[k - 1]
+    if (!last) return next
+    const [before, beforeZh] = [last.en[last.en.length - 1], last.zh[last.zh.length - 1]]
+    const own = en.slice(places.get(before)! + 1, places.get(next.en[0]))
+    const other = zh.slice(placesZh.get(beforeZh)! + 1, placesZh.get(next.zh[0]))
+    if (own.length === 0 || other.length === 0) return next
+    const distances = [beforeZh.at - before.at, next.zh[0].at - next.en[0].at]
+    const extra = (i: number, j: number) => BESIDE * distances.filter(distance => distance === other[j].at - own[i].at).length
+    return [...matchesOf(own, other, extra), next]
+  })
+}
+
+const textsOf = (all: readonly Paragraph[]) => all.map(({ text }) => text)
+const matchesOf = (en: readonly Paragraph[], zh: readonly Paragraph[], extra: (i: number, j: number) => number): Match[] =>
+  align(textsOf(en), textsOf(zh), { extra }).map(([own, other]) => ({ en: en.slice(...own), zh: zh.slice(...other) }))
+
 /** Which paragraphs say the same. Where both languages alternate, a translation always stands on the same side of its text. */
 export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph[], known: Known = new Map()): Match[] {
   const [traits, traitsZh] = [en, zh].map(all => all.map(({ text }) => traitsOf(text)))
@@ -57,12 +77,9 @@ export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph
     }, 0)
   const [behind, before] = [foundBeside(1), foundBeside(-1)]
   const side = behind >= before ? 1 : -1
-  const textsOf = (all: readonly Paragraph[]) => all.map(({ text }) => text)
   const isBeside = (one: Paragraph, other: Paragraph) => other.at - one.at === side
-  const matchesWith = (beside: number): Match[] => {
-    const extra = (i: number, j: number) => (known.get(en[i].text)?.has(zh[j].text) ? KNOWN : 0) + (isBeside(en[i], zh[j]) ? beside : 0)
-    return align(textsOf(en), textsOf(zh), { extra }).map(([own, other]) => ({ en: en.slice(...own), zh: zh.slice(...other) }))
-  }
+  const matchesWith = (beside: number) =>
+    matchesOf(en, zh, (i, j) => (known.get(en[i].text)?.has(zh[j].text) ? KNOWN : 0) + (isBeside(en[i], zh[j]) ? beside : 0))
   // A translation has about half of them, a reader's note far fewer.
   const half = traits.reduce((sum, { words }) => sum + words.length, 0) / 2
   const matches = matchesWith(BESIDE * Math.min(1, Math.max(behind, before) / Math.max(half, en.length)))
@@ -78,7 +95,7 @@ export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph
     en.reduce((sum, one, i) => sum + difference(one, i), 0) < 0.4 * sizeOf(en) &&
     matches.length * 5 >= en.length &&
     matches.every(match => en.indexOf(match.en[0]) === zh.indexOf(match.zh[0]) && match.en.length === match.zh.length)
-  return isInOrder ? en.map((one, i) => ({ en: [one], zh: [zh[i]] })) : matches
+  return isInOrder ? en.map((one, i) => ({ en: [one], zh: [zh[i]] })) : withGaps(en, zh, matches)
 }
 
 const linesOf = (text: string) => text.split('\n').flatMap(line => line.trim() || [])
