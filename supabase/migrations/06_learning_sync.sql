@@ -227,7 +227,7 @@ begin
       join public.dictation_paper_items item on item.paper_id = paper.id
       where assessment.user_id = p_user_id and assessment.status = 'submitted' and item.user_entry_id = any (p_entry_ids)
     ), entered as (
-      select item.id, item.user_entry_id, revision.wordbook_id, revision.version_no, coalesce(given.is_closed, false) as is_closed,
+      select item.id, item.user_entry_id, item.meaning_zh, revision.wordbook_id, revision.version_no, coalesce(given.is_closed, false) as is_closed,
         book.owner_id = p_user_id or given.revision_id is not null as own
       from public.user_wordbook_revision_items item
       join public.user_wordbook_revisions revision on revision.id = item.revision_id
@@ -235,7 +235,7 @@ begin
       left join given on given.revision_id = item.revision_id
       where item.user_entry_id = any (p_entry_ids)
     ), places as (
-      select *, case when own then wordbook_id else id end as place, bool_or(own) over (partition by user_entry_id) as has_own from entered
+      select *, case when not own then meaning_zh end as said, bool_or(own) over (partition by user_entry_id) as has_own from entered
     )
     select distinct on (item.user_entry_id) item.*
     from private.wordbook_items item
@@ -245,10 +245,11 @@ begin
       where user_id = p_user_id and user_entry_id = item.user_entry_id
         and revision_id in (select id from public.user_wordbook_revisions where wordbook_id = item.user_wordbook_id)
     ) answers on true
-    -- A book that grows word by word has hundreds of revisions, of which each entry needs one.
+    -- A book that grows word by word has hundreds of revisions, of which each entry needs one, or one for each meaning that a paper
+    -- may have asked for.
     where item.revision_item_id = any (array(
-        select distinct on (user_entry_id, place) id from places where own = has_own
-        order by user_entry_id, place, is_closed, version_no desc
+        select distinct on (user_entry_id, wordbook_id, said) id from places where own = has_own
+        order by user_entry_id, wordbook_id, said, is_closed, version_no desc
       ))
       and (given.revision_id is not null or item.user_wordbook_id in (select id from public.user_wordbooks where owner_id = p_user_id)
         or (item.user_entry_id, item.revision_id) in (select user_entry_id, source_revision_id from asked)
