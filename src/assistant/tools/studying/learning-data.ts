@@ -226,7 +226,7 @@ export const getWordErrorHistory = tool({
       const { items } = await readExportHistory(dateKey(studyDay, '学习'), 'wrong', sessionIdentity.userId!, context)
       const page = pageOf(items, { offset, limit: args.limit })
       const shown = page.items.map(({ word, meaning }) => ({ word, meaning }))
-      const text = [`${studyDay} 的错词`, ...items.map(({ word, meaning }) => `${word} · ${meaning}`)].join('\n')
+      const text = [`${studyDay} 的错词`, ...items.map(({ word, meaning }) => `${word} · ${meaning.replaceAll('\n', ' ')}`)].join('\n')
       const presentation = { text: items.length > 0 ? text : `${studyDay} 没有答错的单词。` }
       return { ...page, studyDay, items: shown, ...(present && { presentation }) }
     }
