@@ -64,6 +64,13 @@ it('sends what was written once, and of a long conversation only its end', () =>
   })
 })
 
+it('tells of a month in one conversation no more than of some days', () => {
+  const messages = Array.from({ length: 600 }, (_, i) => instruction(i % 5 ? `第${i}句` : `改作文${i}：${'I go to school. '.repeat(100)}`))
+  const [{ content }] = plannerMessages({ messages, receipts: new Map(), userTurn: 600 })
+  expect(content.length).toBeLessThan(12_000)
+  expect(content).toContain('第569句')
+})
+
 it('keeps all that was read for the present instruction, the newest first, and shortens what was read before', () => {
   const words = Array.from({ length: 100 }, (_, i) => ({ word: `word${i}`, meaning: '一个词的释义' }))
   const pages = [0, 1, 1, 1].map((userTurn, i) => ({ id: `${userTurn}:${i}:1`, userTurn }))

@@ -12,6 +12,8 @@ const KEPT_MESSAGES = 16
 const LEFT_OUT = MOST_MESSAGES + 1 - KEPT_MESSAGES
 /** With the tools and the conversation, as much as small models take. */
 const MOST_RESULTS = 40_000
+/** Who never begins a new conversation has hundreds of instructions in one after a month. Of what came earlier, about this much is told. */
+const MOST_EARLIER = 6000
 
 /** A value's compact form. */
 export function summary(value: unknown, depth = 0): unknown {
@@ -56,6 +58,17 @@ function wholeResults({ messages, receipts, userTurn }: Conversation): ReadonlyS
   return whole
 }
 
+/** The last of these messages, until they have said enough. */
+function newest(messages: readonly ModelMessage[], tell: (message: ModelMessage) => unknown) {
+  let size = 0
+  const enough = messages.findLastIndex(message => {
+    const isEnough = size > MOST_EARLIER
+    size += JSON.stringify(tell(message)).length
+    return isEnough
+  })
+  return messages.slice(enough + 1)
+}
+
 export function plannerMessages(conversation: Conversation): Pick<ModelMessage, 'role' | 'content'>[] {
   const { messages, receipts } = conversation
   const whole = wholeResults(conversation)
@@ -72,11 +85,17 @@ export function plannerMessages(conversation: Conversation): Pick<ModelMessage, 
 
   const from = Math.floor((told.length - KEPT_MESSAGES) / LEFT_OUT) * LEFT_OUT
   const removed = messages.slice(0, from)
-  const operation = (message: ModelMessage) =>
-    message === messages[shown] || whole.has(message) ? resultOf(message.content) : summary(resultOf(message.content))
+  const isWhole = (message: ModelMessage) => message === messages[shown] || whole.has(message)
+  const operation = (message: ModelMessage) => (isWhole(message) ? resultOf(message.content) : summary(resultOf(message.content)))
+  const instructions = removed.filter(({ role, receipt }) => role === 'user' && !receipt)
+  const operations = removed.filter(({ receipt }) => receipt)
+  const recent = newest(
+    operations.filter(message => !isWhole(message)),
+    operation,
+  )
   const earlier = {
-    previousUserInstructions: removed.filter(({ role, receipt }) => role === 'user' && !receipt).map(({ content }) => content),
-    earlierOperations: removed.filter(({ receipt }) => receipt).map(operation),
+    previousUserInstructions: newest(instructions, ({ content }) => content).map(({ content }) => content),
+    earlierOperations: operations.filter(message => isWhole(message) || recent.includes(message)).map(operation),
     note: '这些是已经执行过的操作回执。保留已有结果，按当前用户要求继续；不要重复创建已有内容。',
   }
   return [{ role: 'user', content: JSON.stringify(earlier) }, ...told.slice(from)]
