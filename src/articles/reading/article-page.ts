@@ -96,7 +96,7 @@ function drawContents(work: Work) {
   reset()
   mountReadingCompletion(null)
   const { id, title, author, sections, article } = work
-  setSpeechArticle({ id, content: sections.map(section => section.content).join('\n\n') })
+  setSpeechArticle({ id, content: sections.map(section => section.content).join('\n\n'), lineBreaks: hasLineParagraphs(sections[0]) })
   applyFontScale()
   const last = lastRead(sections)
   const rows = sections.map(
@@ -137,7 +137,7 @@ function drawText(work: Work, section: Section) {
 
   const text = markup(section)
   const { content: original, translation } = shown!
-  setSpeechArticle({ id: section.id, content: original })
+  setSpeechArticle({ id: section.id, content: original, lineBreaks: hasLineParagraphs(section) })
   applyFontScale()
   drawPage(html`<article class="reading" data-section="${section.id}">
     <header class="topline">${topline}</header>

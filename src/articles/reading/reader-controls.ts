@@ -79,6 +79,8 @@ export const putSizeAway = ({ key }: KeyboardEvent) => key === 'Escape' && !dial
 interface Speech {
   id: string
   content: string
+  /** Every line is a paragraph. */
+  lineBreaks: boolean
 }
 let speech: Speech | null = null
 interface Run {
@@ -111,10 +113,10 @@ export async function readArticle() {
   const mine: Run = { abort: new AbortController(), restart: new AbortController() }
   run = mine
   drawControls()
-  const { content: text } = speech
+  const { content: text, lineBreaks } = speech
   let said = 0
   try {
-    for (const paragraph of paragraphs(text)) {
+    for (const paragraph of paragraphs(text, lineBreaks)) {
       for (const chunk of readingSpeechChunks(paragraph)) {
         // An English voice is silent at the Chinese notes between English paragraphs, or spells them.
         const lang = languageOf(chunk) === 'zh' ? 'zh-CN' : state.settings.accent

@@ -131,12 +131,23 @@ test('reading aloud marks the word, and goes on from it at another speed', async
 })
 
 test('each sentence is read aloud in its own language', async () => {
-  await save('ann', { id: 'notes', title: 'Notes', content: 'Look before you leap. 三思而后行。' })
+  await save('ann', {
+    id: 'notes',
+    title: 'Notes',
+    content: 'Look before you leap. 三思而后行。\nD. Haste makes waste\n【答案】欲速则不达。',
+  })
   await load(true)
   openArticle('notes')
   await vi.waitFor(() => expect(word('leap')).toBeTruthy())
   content().querySelector<HTMLElement>('[data-reader-speak]')!.click()
-  await vi.waitFor(() => expect(voice.lang).toBe('en-US'))
-  voice.onend?.(new Event('end') as SpeechSynthesisEvent)
-  await vi.waitFor(() => expect([voice.text, voice.lang]).toEqual(['三思而后行。', 'zh-CN']))
+  const said = [
+    ['Look before you leap.', 'en-US'],
+    ['三思而后行。', 'zh-CN'],
+    ['D. Haste makes waste', 'en-US'],
+    ['【答案】欲速则不达。', 'zh-CN'],
+  ]
+  for (const one of said) {
+    await vi.waitFor(() => expect([voice.text, voice.lang]).toEqual(one))
+    voice.onend?.(new Event('end') as SpeechSynthesisEvent)
+  }
 })
