@@ -82,7 +82,7 @@ const PAGES: Record<string, string> = {
 }
 /** These two can be started from outside. */
 const PRACTICES = ['listening', 'audio-dictation']
-const STUDIES: Record<string, string> = { 背单词: 'new', 新学: 'new', 复习: 'review' }
+const STUDY_COMMAND = /^(?:我|想|要|现在|去|开始|启动|继续)+(背单词|新学|复习)(?:单词|一下|吧)*[。！!～~\s]*$/
 
 const PAGE_COMMAND =
   /^(?:(?:请你?|麻烦你?|帮我|给我)\s*)*(打开|进入|切换到|开始|启动)\s*[“"「]?([^“”「」"。！!?？,，;；\r\n]+?)[”"」]?(?:页面|界面|功能)?(?:一下|吧)?[。！!\s]*$/
@@ -94,9 +94,10 @@ export function directCommand(text: string): DirectCall | null {
   if (text.length > LONGEST_COMMAND) return null
   const wrongWords = recentWordErrorCommand(text)
   if (wrongWords) return wrongWords
+  const study = STUDY_COMMAND.exec(text.trim())?.[1]
+  if (study) return { name: 'start_practice', arguments: { mode: study === '复习' ? 'review' : 'new' } }
   const [, verb = '', name = ''] = PAGE_COMMAND.exec(text.trim()) ?? []
   const title = name.trim()
-  if (/[始动]$/.test(verb) && Object.hasOwn(STUDIES, title)) return { name: 'start_practice', arguments: { mode: STUDIES[title] } }
   if (!Object.hasOwn(PAGES, title)) return null
   const route = PAGES[title]
   if (verb !== '开始' && verb !== '启动') {
@@ -166,7 +167,7 @@ const OWN_WORDS = anyOf('收藏 错词 薄弱词 待复习 不规则动词 附�
 
 const APP_REQUESTS = [
   /(?:词屿|词雨|软件|APP|应用).{0,10}?(?:数据|记录|设置|功能|入口)|内置的?(?:课|语法|题库|词书|词库|资料|附录|内容|功能|工具|数据|模型)|词汇量?(?:测试|测评)/i,
-  /(?:学习|学生)(?:进度|记录|统计|测评|成绩|任务)|我的(?:笔记|收藏|词书|错词|文章|账户|账号)|词书[里中内]|(?:今天|昨天|本周).{0,9}?(?:新学|已学|已背|背过|学习过|复习)|(?:待复习|薄弱|错题|收藏)词/,
+  /(?:学习|学生)(?:进度|记录|统计|测评|成绩|任务)|我的(?:笔记|收藏|词书|错词|文章|账户|账号)|词书[里中内]|(?:今天|昨天|本周).{0,9}?(?:新学|已学|已背|背过|学习过|复习|[背学错].{0,6}?(?:哪些|哪几个))|(?:待复习|薄弱|错题|收藏)词/,
   /收藏(?:词?本|夹|列表|单词|词汇|[里中内]面?的?(?:单词|词))|错词本|生词本|薄弱词|自建词书|个人词书|不规则动词|操作记录/,
   new RegExp(`(?:${ACTIONS}|${TURN_INTO}).{0,28}?${THINGS}`),
   new RegExp(`把.{0,28}?${OWN_WORDS}.{0,28}?${anyOf('词书 单词本 词本 词数 默写 故事 文章 PDF')}`, 'i'),

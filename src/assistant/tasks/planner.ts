@@ -116,8 +116,9 @@ function directPlan(run: TaskRun) {
   const last = run.messages.at(-1)
   const isSaid = last?.role === 'user' && !last.receipt
   const command = (isSaid && (answeredCall(run) ?? directCommand(last.content))) || harderGrammarCommand(run)
-  // Whose mistakes a teacher asks for, only the conversation tells.
+  // Whose mistakes a teacher asks for, only the conversation tells, and so it may be with what is to be learnt: a word book that was just made.
   if (command?.name === getWordErrorHistory.name && getTeacherDashboard.isOpen()) return null
+  if (run.chat.length > 1 && (command?.arguments.mode === 'new' || command?.arguments.mode === 'review')) return null
   return command && definitions(run).some(({ name }) => name === command.name) ? command : null
 }
 

@@ -420,8 +420,14 @@ it('answers direct commands without the model', async () => {
   expect(await submit('打开词书')).toMatchObject({ status: 'completed', messages: [{}, { content: '已打开词书' }] })
   expect(await submit('最近7天的错词')).toMatchObject({ status: 'completed' })
   expect(current()?.messages.at(-1)).toMatchObject({ role: 'assistant' })
+  const work = vi.spyOn(startPractice, 'work').mockResolvedValue({ started: true, verified: true, summary: '已开始：复习' })
+  expect(await submit('开始复习', { newTask: true })).toMatchObject({ status: 'completed', messages: [{}, { content: '已开始：复习' }] })
   expect(ai.assistantStep).not.toHaveBeenCalled()
   expect(ai.assistantGenerate).not.toHaveBeenCalled()
+  // Which words are meant, may have been said before.
+  plan({ message: '背刚做好的《旅行》吗？' })
+  await submit('开始背单词')
+  expect(work).toHaveBeenCalledTimes(1)
 })
 
 it('writes harder exercises itself where the course has none', async () => {
