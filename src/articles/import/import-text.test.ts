@@ -20,6 +20,7 @@ test('the language of a line', () => {
 })
 
 test('a paper is English although its explanations are longer, and a Chinese text with a link and a greeting is Chinese', () => {
+  expect(detectLanguage(lines('Easy come, easy go. 来得容易去得快。', 'When in Rome, do as the Romans do. 入乡随俗。'))).toBe('en')
   const explained = '1. 考查动词词义辨析。句意：跑到一半，我被自己的鞋带绊倒了。根据下文可知，作者摔倒了，因此其他人先冲过了终点线。故选C。'
   expect(detectLanguage(lines('Halfway through, I __1__ over my own shoelace.', '1. A. jumped B. looked C. fell D. ran', explained))).toBe(
     'en',
