@@ -49,6 +49,20 @@ test('a model letter with its task and comment has a translation for its greetin
   expect(content).toBe([...task, ...en, '点评：', '本文结构清晰，语言流畅。'].join('\n\n'))
 })
 
+test('the options for a text’s gaps have no part of its translation', () => {
+  const text = [
+    'Join a club at your new school. __1__ You will meet people there who like the same things.',
+    'Be patient. __2__ Some of the best friendships begin slowly.',
+  ]
+  const options = ['A. Don’t worry.', 'B. Clubs are a great place to start.', 'C. Real friends are not made in a day.']
+  const translation = [
+    '加入新学校的社团。社团是很好的开始。在那里你会遇到喜欢同样事物的人。',
+    '要有耐心。真正的朋友不是一天交成的。一些最好的友谊是慢慢开始的。',
+  ]
+  const { paragraphPairs } = parseImport(lines(...text, ...options, '参考译文', ...translation))
+  expect(paragraphPairs).toEqual(text.map((en, i) => ({ en, zh: translation[i] })))
+})
+
 test('English words and Chinese characters are counted', () => expect(countWords("I don't like well-known 故事")).toBe(6))
 
 test('numbers in digits, words, Roman letters and Chinese', () => {

@@ -62,8 +62,14 @@ function withGaps(en: readonly Paragraph[], zh: readonly Paragraph[], matches: r
 }
 
 const textsOf = (all: readonly Paragraph[]) => all.map(({ text }) => text)
+/** A question or an option is no part of the paragraph before it. */
+const ITEM = /^(?:\d{1,3}|[A-H])[.．、]/
+const untilItem = ([first, ...others]: readonly Paragraph[]) => {
+  const end = others.findIndex(({ text }) => ITEM.test(text))
+  return [first, ...(end < 0 ? others : others.slice(0, end))]
+}
 const matchesOf = (en: readonly Paragraph[], zh: readonly Paragraph[], extra: (i: number, j: number) => number): Match[] =>
-  align(textsOf(en), textsOf(zh), { extra }).map(([own, other]) => ({ en: en.slice(...own), zh: zh.slice(...other) }))
+  align(textsOf(en), textsOf(zh), { extra }).map(([own, other]) => ({ en: untilItem(en.slice(...own)), zh: zh.slice(...other) }))
 
 /** Which paragraphs say the same. Where both languages alternate, a translation always stands on the same side of its text. */
 export function matchParagraphs(en: readonly Paragraph[], zh: readonly Paragraph[], known: Known = new Map()): Match[] {
