@@ -1,5 +1,6 @@
 import { AppError } from '../../../cloud/errors.ts'
 import type { TeacherWordbookAssignment } from '../../../cloud/wordbooks.ts'
+import { wordListIn } from '../../../library/import/pasted-list.ts'
 import { findAppendices } from '../content/builtin.ts'
 import { normalize, stableId } from '../keys.ts'
 import { boolean, enumeration, integer, object, type SourceRef, sourceSchema, strings, text, type ValueOf } from '../schema.ts'
@@ -94,6 +95,15 @@ async function draftOf(
   return use('draft', generateWordbook, wanted, operation)
 }
 
+/** How many words the user has listed to be made into the book. Of a text, words are chosen: these stand in no list. */
+function listedIn(instruction: string, sample: readonly { lemma: string }[]): number {
+  const list = wordListIn(instruction, 10_000)
+  if (list) return list.items.length
+  const parts = new Set(instruction.split(/[,，、;；:：\n]/).map(part => part.trim().toLowerCase()))
+  const isFromList = sample.every(({ lemma }) => parts.has(lemma.toLowerCase()))
+  return isFromList ? [...parts].filter(part => /^[a-z][a-z'’ -]*$/.test(part)).length : 0
+}
+
 async function create(workflow: Workflow, context: ToolContext, args: CreateArguments): Promise<ToolResult> {
   const { use, step } = workflow
   const { assignment, quantity, startStudy, activate } = args
@@ -130,7 +140,9 @@ async function create(workflow: Workflow, context: ToolContext, args: CreateArgu
   const confirmed = saved.saved === true && saved.verified === true && saved.itemCount === itemCount && saved.complete === complete
   if (!confirmed || !wordbookId || !revisionId) throw unconfirmed('词书保存尚未得到权威确认', 'WORDWORKFLOW_SAVE_UNCONFIRMED')
   const ids = { wordbookId, revisionId }
-  const about = `已保存《${title}》，共${itemCount}个词条`
+  // A hasty model copies the first lines of a long list.
+  const listed = args.pairs ? listedIn(context.said.at(-1) ?? '', saved.sampleEntries as { lemma: string }[]) : 0
+  const about = `已保存《${title}》，共${itemCount}个词条${listed > Number(itemCount) ? `（你列出了${listed}个）` : ''}`
 
   if (assignment) {
     const { dailyNewWords, completionDays: durationDays, startDate, dueDate } = assignment

@@ -69,6 +69,18 @@ it('makes a book of an appendix, whole, with all forms, and gives it to a studen
   })
 })
 
+it('says how many words were listed where the book has fewer', async () => {
+  const cases: [said: string, listed: string][] = [
+    ['做成词书\nadapt 适应\nadopt 采用\nadept 熟练的', '（你列出了3个）'],
+    ['把这些做成词书：adapt, adopt, adept, take off', '（你列出了4个）'],
+    ['从这段里挑生词做成词书：At first, they had to adapt, of course, to the cold.', ''],
+  ]
+  for (const [said, listed] of cases) {
+    const made = await done(createWordbook, { title: '词表', pairs: 'adapt 适应' }, newCall({ said: [said] }))
+    expect(made.summary).toBe(`已保存《词表》，共1个词条${listed}`)
+  }
+})
+
 it('says who has nothing to learn in the book that was given', async () => {
   me = await makeAccount('teacher')
   assistantOf(me, 'teacher')
