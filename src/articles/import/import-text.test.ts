@@ -663,13 +663,15 @@ test('a title or a closing remark on one side only moves no translation', () => 
   const post = [title.en, title.zh, '文 / 小鹿', '编辑 | 英语角', ...pairs.flatMap(({ en, zh }) => [en, zh])]
   expect(parseImport(lines(...post)).paragraphPairs[0].zh).toContain(title.zh)
   // Nor does what a teacher says of each paragraph.
-  const taught = pairs.flatMap(({ en, zh }) => [
-    `原文：${en}`,
-    `译文：${zh}`,
-    '讲解：这句话的主干很简单，注意时态。',
-    '【语法点】一般现在时。',
-  ])
-  expect(parseImport(lines(...taught)).paragraphPairs).toEqual(pairs)
+  for (const label of ['原文', '原句', '句子1']) {
+    const taught = pairs.flatMap(({ en, zh }) => [
+      `${label}：${en}`,
+      `译文：${zh}`,
+      '讲解：这句话的主干很简单，注意时态。',
+      '【语法点】一般现在时。',
+    ])
+    expect(parseImport(lines(...taught)).paragraphPairs).toEqual(pairs)
+  }
   // Nor do the words that stand between a sentence and its translation.
   for (const between of [['yawn 打哈欠', 'brain n. 大脑'], ['---'], ['【词汇】yawn 打哈欠']]) {
     const studied = said.flatMap(({ en, zh }) => [en, ...between, zh])

@@ -224,7 +224,7 @@ function withTranslation(chapter: Chapter | undefined, next: Chapter): Chapter |
 }
 
 const NAME =
-  '(?:英文|英语|中文|参考|全文|课文)?(?:原文|译文|翻译)|英文|中文|EN|ZH|English(?:\\s+(?:Original|Text))?|Chinese(?:\\s+(?:Translation|Text))?|Translation'
+  '(?:英文|英语|中文|参考|全文|课文)?(?:原文|译文|翻译)|(?:原句|句子)\\d*|英文|中文|EN|ZH|English(?:\\s+(?:Original|Text))?|Chinese(?:\\s+(?:Translation|Text))?|Translation'
 /** Says only what follows: “【参考译文】”, “EN: …”. */
 const LABEL = new RegExp(`^(?:【(?:${NAME})】[:：]?|(?:${NAME})(?:[:：]|$))\\s*`, 'i')
 /** “## 译文”: as AI chats write it. */
