@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest'
 import {
   meaningGroups,
   meaningsConflict,
+  meansAllOf,
   normalizedSense,
   partOfSpeech,
   representativeMeaning,
@@ -67,6 +68,17 @@ describe('a meaning', () => {
   ])('%s conflicts with %s', (left, right, loosely, strictly) => {
     const [a, b] = [{ meaning: left }, { meaning: right }]
     expect([meaningsConflict(a, b), meaningsConflict(b, a), meaningsConflict(a, b, true)]).toEqual([loosely, loosely, strictly])
+  })
+
+  it.each([
+    ['conj. 尽管；虽然\nadv. 不过', 'conj. 虽然；尽管', true],
+    ['照顾；处理', 'v. 照顾', true],
+    ['vt. 放弃', 'v. 放弃', true],
+    ['照顾', '照顾；处理', false],
+    ['v. 训练', 'n. 训练', false],
+    ['照顾', '', false],
+  ])('%s says all of %s', (meaning, asked, all) => {
+    expect(meansAllOf({ meaning }, { meaning: asked })).toBe(all)
   })
 
   it('conflicts with a synonym’s only in the sense that they share', () => {

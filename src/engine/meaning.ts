@@ -276,14 +276,27 @@ const partsOf = (names: string) =>
     .map(name => ABBREVIATED[name] ?? shortVerb(name.replaceAll('.', '')))
     .filter(Boolean)
 
+/** Whether what a label names can be one of these parts of speech. */
+function fitsLabel(label: string, parts: readonly string[]): boolean {
+  const own = partsOf(label)
+  return !own.length || !parts.length || own.some(part => parts.includes(part))
+}
+
 /** Whether an item has a sense of this meaning in one of these parts of speech. */
 function hasSense(item: MeaningItem, meaning: string, parts: readonly string[]): boolean {
   const senses = read({ meaning }).senses
-  return read(item).entries.some(entry => {
-    const own = partsOf(entry.label)
-    const fits = !own.length || !parts.length || own.some(part => parts.includes(part))
-    return fits && anyTooSimilar(entry.senses, senses)
-  })
+  return read(item).entries.some(entry => fitsLabel(entry.label, parts) && anyTooSimilar(entry.senses, senses))
+}
+
+/** Whether an item means all that another does: who is asked for “虽然；尽管” can say “though” as well as “although”. */
+export function meansAllOf(item: MeaningItem, asked: MeaningItem): boolean {
+  const { entries } = read(item)
+  const wanted = read(asked).entries
+  const has = ({ label, senses }: MeaningEntry) =>
+    entries.some(
+      entry => fitsLabel(entry.label, partsOf(label)) && senses.every(({ key }) => entry.senses.some(sense => sense.key === key)),
+    )
+  return wanted.length > 0 && wanted.every(has)
 }
 
 /** A word as it is compared with others. */

@@ -14,6 +14,7 @@ import { speakText, spokenWord } from '../../core/sound/speech.ts'
 import { state } from '../../core/state.ts'
 import { withoutWord } from '../../engine/asked-meaning.ts'
 import { change } from '../../engine/change.ts'
+import { meansAllOf, wordKey } from '../../engine/meaning.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { WORDS } from '../../learning/current-book.ts'
 import { hydrateStudyPhonetics, shownIpa } from '../../study/card/pronunciations.ts'
@@ -146,11 +147,12 @@ function questionMarkup({ progress, run, settings, alike }: Spelling, item: Stud
   </div>`
 }
 
-const feedbackMarkup = ({ correct, answer }: NonNullable<SpellingProgress['result']>, { word }: StudyItem) =>
-  correct
-    ? html`<p>拼写正确！</p>`
-    : html`<p>再留意一下正确拼写</p><b class="study-word small" lang="en" style="--chars:${word.length}">${word}</b>
+function feedbackMarkup({ correct, answer }: NonNullable<SpellingProgress['result']>, { word }: StudyItem): Markup {
+  const asked = html`<b class="study-word small" lang="en" style="--chars:${word.length}">${word}</b>`
+  if (correct) return wordKey(answer) === wordKey(word) ? html`<p>拼写正确！</p>` : html`<p>拼写正确！词书中是</p>${asked}`
+  return html`<p>再留意一下正确拼写</p>${asked}
       <p class="muted">你的答案：${answer ? html`<span lang="en">${answer}</span>` : '（未填写）'}</p>`
+}
 
 function resultMarkup({ reviewing, correct, answered, reviewCorrect, reviewAnswered }: SpellingProgress): Markup {
   const share = answered > 0 ? Math.round((correct / answered) * 100) : 0
@@ -211,6 +213,14 @@ async function pronounce() {
 const DOUBLE_MS = 250
 let pressedAt = 0
 
+/** The word that an answer is compared with. Who only reads “虽然；尽管” may write “though” for “although”. */
+function wantedWord({ settings, items }: Spelling, item: StudyItem, answer: string): string {
+  if (settings.dictationMode !== 'meaning') return item.word
+  const written = wordKey(answer)
+  const other = [...items.values(), ...WORDS].find(known => wordKey(known.word) === written && meansAllOf(known, item))
+  return other?.word ?? item.word
+}
+
 function submit() {
   const field = answerField()
   const item = currentItem()
@@ -218,7 +228,7 @@ function submit() {
   pressedAt = performance.now()
   const { progress } = spelling
   if (progress.result) stopSpeech()
-  go(progress.result ? nextSpelling(progress) : checkSpelling(progress, item.word, field.value))
+  go(progress.result ? nextSpelling(progress) : checkSpelling(progress, wantedWord(spelling, item, field.value), field.value))
   answerField()?.focus({ preventScroll: true })
 }
 

@@ -25,6 +25,7 @@ import { entryStudyItemFromRow } from '../../learning/study-items.ts'
 import { loadRevision, userWordbookItems } from '../../library/own/wordbook-items.ts'
 import { endTraining } from './audio-training.ts'
 import { checkpointOf, clearCheckpoints, hasConflict, loadCheckpoints, saveCheckpoint, sendCheckpoints } from './checkpoints.ts'
+import { currentSpellingItem } from './spelling-page.ts'
 import { resumeTraining, startTraining } from './training-start.ts'
 
 const said: string[] = []
@@ -175,6 +176,21 @@ it('tells what a word means that sounds like another one, also in an own word bo
   navigateTo('audio-dictation')
   await press('[data-audio-action="save-spelling-mode"]')
   await vi.waitFor(() => expect(at('.spelling .prompt .meaning')).toBeTruthy())
+})
+
+it('takes another word of the same meaning for right where nobody hears which one is asked', async () => {
+  const [one, other] = sampleBook(2) as StudyItem[]
+  setStudyItems([
+    { ...one, word: 'although', meaning: 'conj. 虽然；尽管' },
+    { ...other, word: 'though', meaning: 'conj. 尽管；虽然' },
+  ])
+  navigateTo('audio-dictation')
+  await press('[data-spelling-mode="meaning"]')
+  await press('[data-audio-action="save-spelling-mode"]')
+  const asked = currentSpellingItem()!.word
+  at<HTMLInputElement>('.spelling .answer input')!.value = asked === 'though' ? 'although' : 'though'
+  at<HTMLFormElement>('.spelling .answer')!.requestSubmit()
+  expect(text('.spelling .feedback')).toBe(`拼写正确！词书中是${asked}`)
 })
 
 it('keeps half a word over a reload, and on another device', async () => {
