@@ -96,8 +96,9 @@ export function markup(section: Section): Markup {
   const [from, to] = language === 'en' ? ['en', 'zh-CN'] : ['zh-CN', 'en']
   const paragraphs = paragraphsOf(rows, isLevel)
   const draw = ({ sentences, translation }: Paragraph) => {
-    // A task or an explanation may be in the other language.
-    const own = languageOf(sentences[0].paragraphText)
+    // A task or an explanation may be in the other language; “harbour 港口” belongs to an English text.
+    const { paragraphText } = sentences[0]
+    const own = language === 'en' && /^[^\u3400-\u9fff]*[A-Za-z]{2}/.test(paragraphText) ? 'en' : languageOf(paragraphText)
     const between = (before: string, next: string) => (own === 'en' || (/[!-~]$/.test(before) && /^\w/.test(next)) ? ' ' : '')
     return html`<p ${own !== language && html`lang="${to}"`}>${sentences.map(({ id, text }, i) => html`${i > 0 && between(sentences[i - 1].text, text)}<span data-reader-sentence="${id}">${text}</span>`)}</p>${
       translation && html`<p class="beside" lang="${to}">${translation}</p>`
