@@ -724,9 +724,9 @@ end $$;
 
 -- What was certainly learned from the book goes with it. A word that was also learned elsewhere, or before there was the book, keeps its
 -- progress. So does one that stands in another book that they have made or were given: lists are corrected by importing them anew and
--- deleting the old one.
+-- deleting the old one. One that has grown word by word a thousand times takes longer than the API gives other procedures.
 create function public.library_delete_wordbook(p_wordbook_id text) returns jsonb
-language plpgsql security definer set search_path = '' as $$
+language plpgsql security definer set search_path = '' set statement_timeout = '30s' as $$
 declare
   owner uuid := private.library_caller();
   book public.user_wordbooks;
