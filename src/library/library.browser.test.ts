@@ -2,16 +2,17 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { type Account, makeAccount } from '../../tests/support/accounts.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
-import { getWordbookEntries } from '../cloud/content.ts'
+import { getPublishedWordbooks, getWordbookEntries } from '../cloud/content.ts'
 import { content } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, clearAccountState, runLearningResets, state } from '../core/state.ts'
+import { CATALOG_TTL } from '../core/store/content-cache.ts'
 import { BOOKS, libraryStatus, PHRASE_BOOKS, type PublishedBook, setBooks, setLibraryStatus, WORDS } from '../learning/current-book.ts'
 import { loadLibrary, selectStudyBook } from './book.ts'
 import { renderBooks } from './books-page.ts'
 import { libraryCacheState } from './install.ts'
-import { sortWordbooks } from './official/catalogue.ts'
+import { ensureBookCatalog, sortWordbooks } from './official/catalogue.ts'
 import { hydrateLibraryFromCache } from './official/device-copy.ts'
 import { loadGuestLibrary } from './official/guest.ts'
 import { libraryCommands } from './page-parts.ts'
@@ -207,6 +208,15 @@ describe('a signed-in learner', () => {
     render()
     expect(text()).not.toContain('雅思核心词汇')
     await expect.poll(text).toContain('雅思核心词汇')
+  })
+
+  it('has the published books of the day before while the line is silent', async () => {
+    await loadLibrary()
+    setBooks([])
+    const tomorrow = Date.now() + 4 * CATALOG_TTL
+    vi.spyOn(Date, 'now').mockReturnValue(tomorrow)
+    vi.mocked(getPublishedWordbooks).mockReturnValue(new Promise(() => {}))
+    expect([await ensureBookCatalog('word'), BOOKS.length > 1]).toEqual([true, true])
   })
 })
 

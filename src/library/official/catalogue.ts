@@ -6,7 +6,7 @@ import {
 } from '../../cloud/content.ts'
 import type { ContentVersionRow, PhraseBookRow, WordbookRow } from '../../cloud/content-rows.ts'
 import { AppError, errorStatus } from '../../cloud/errors.ts'
-import { failureText, inTime } from '../../core/failure.ts'
+import { failureText, inTime, NEWS_MS } from '../../core/failure.ts'
 import { render } from '../../core/page/render.ts'
 import { latest, pinAccount } from '../../core/pin.ts'
 import { isGuestMode } from '../../core/routes.ts'
@@ -92,9 +92,11 @@ async function fetchCatalogue(): Promise<Catalogue> {
   return { books, phraseBooks, wordVersion: contentVersionOf(wordVersion), phraseVersion: contentVersionOf(phraseVersion) }
 }
 
+/** The device's catalogue will do where no newer one comes, unless the reader has asked for that. */
 async function readCatalogue(force: boolean) {
   const { record, refresh } = await load('catalog', fetchCatalogue, { ttl: CATALOG_TTL, force })
-  return (await refresh) ?? record
+  if (!refresh) return record
+  return force ? refresh : inTime(() => refresh, NEWS_MS).catch(() => record)
 }
 
 const listOf = ({ data }: PublicContentRecord<Catalogue>, kind: ContentKind) => (kind === 'phrase' ? data.phraseBooks : data.books)
