@@ -49,7 +49,8 @@ const PHONETIC = 'ˈˌəɪʊɔæʌɑɒɜθðʃʒŋː'
 const SOUND = `(?:${[
   `\\[[^\\][\\x80-\\uffff]*${IPA}[^\\][${HAN}]*\\]`,
   `/[^/\\x80-\\uffff]*${IPA}[^/${HAN}]*/`,
-  `\\[(?!${DOTTED}|${PLAIN}\\])[a-z:']*\\]`,
+  // “[n]” is a part of speech, but “[det]” how debt sounds.
+  `\\[(?!${DOTTED}|(?!det)${PLAIN}\\])[a-z:']*\\]`,
   // “[E5bAndEn]”, for a font that nobody has any more
   `\\[(?!N?AmE|BrE)[A-Za-z:;^{}().,]{0,30}(?:5[A-Za-z]|[a-z][A-Z])[\\w:;^{}().,]{0,30}\\]`,
   `(?<=^|[\\s,])/[a-z:']+/`,

@@ -39,6 +39,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['tea【茶】', ['tea', '茶']],
     // How a word sounds
     ['abandon [əˈbændən] v. 放弃', ['abandon', 'v. 放弃']],
+    ['debt [det] n. 债务', ['debt', 'n. 债务']],
     ['abandon 英 /əˈbændən/ 美 /əˈbændən/ v. 放弃', ['abandon', 'v. 放弃']],
     ['bed /bed/ n. 床', ['bed', 'n. 床']],
     ['and/or 和/或', ['and/or', '和/或']],
