@@ -195,12 +195,8 @@ function shorten({ raw, entries }: Meaning, maxLines: number, maxSenses: number)
   return lines.join('\n')
 }
 
-/** The text of a meaning with no part of speech named in any line. */
-export const withoutParts = (text: string) =>
-  text
-    .split('\n')
-    .map(line => line.replace(PREFIX, ''))
-    .join('\n')
+/** The text of a meaning with no part of speech named in any line. “n. 预测 v. 预测” says it once then. */
+export const withoutParts = (text: string) => [...new Set(text.split('\n').map(line => line.replace(PREFIX, '')))].join('\n')
 
 /** The text of a meaning in which rare senses look like all others: no mark, and no line of their own beside one of the same part of speech. */
 export const withoutRareMarks = (text: string) =>

@@ -51,7 +51,7 @@ describe('every question', () => {
   })
 
   it('names parts of speech only where all options have one', () => {
-    const own = [item('a', 'effect', 'n. 影响'), item('b', 'adopt', '采纳'), item('c', 'quite', 'adv. 相当')]
+    const own = [item('a', 'effect', 'n. 影响\nv. 影响'), item('b', 'adopt', '采纳'), item('c', 'quite', 'adv. 相当')]
     for (const target of own) {
       expect(generateQuestion(target, own, 'en_to_zh').options.map(({ label }) => label)).toEqual(
         expect.arrayContaining(['影响', '采纳', '相当']),
