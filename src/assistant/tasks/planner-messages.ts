@@ -12,7 +12,10 @@ const KEPT_MESSAGES = 16
 const LEFT_OUT = MOST_MESSAGES + 1 - KEPT_MESSAGES
 /** With the tools and the conversation, as much as small models take. */
 const MOST_RESULTS = 40_000
-/** Who never begins a new conversation has hundreds of instructions in one after a month. Of what came earlier, about this much is told. */
+/**
+ * Who never begins a new conversation has hundreds of instructions in one after a month. Of what came earlier, about this much is told, but all
+ * that was done for the present instruction: what the planner doesn't know of, it does again.
+ */
 const MOST_EARLIER = 6000
 
 /** A value's compact form. */
@@ -70,7 +73,7 @@ function newest(messages: readonly ModelMessage[], tell: (message: ModelMessage)
 }
 
 export function plannerMessages(conversation: Conversation): Pick<ModelMessage, 'role' | 'content'>[] {
-  const { messages, receipts } = conversation
+  const { messages, receipts, userTurn } = conversation
   const whole = wholeResults(conversation)
   const lastProposal = messages.findLastIndex(({ callIds }) => callIds?.length)
   // The user speaks of what was shown last.
@@ -89,13 +92,14 @@ export function plannerMessages(conversation: Conversation): Pick<ModelMessage, 
   const operation = (message: ModelMessage) => (isWhole(message) ? resultOf(message.content) : summary(resultOf(message.content)))
   const instructions = removed.filter(({ role, receipt }) => role === 'user' && !receipt)
   const operations = removed.filter(({ receipt }) => receipt)
+  const isKept = (message: ModelMessage) => isWhole(message) || receipts.get(resultOf(message.content).id)?.userTurn === userTurn
   const recent = newest(
-    operations.filter(message => !isWhole(message)),
+    operations.filter(message => !isKept(message)),
     operation,
   )
   const earlier = {
     previousUserInstructions: newest(instructions, ({ content }) => content).map(({ content }) => content),
-    earlierOperations: operations.filter(message => isWhole(message) || recent.includes(message)).map(operation),
+    earlierOperations: operations.filter(message => isKept(message) || recent.includes(message)).map(operation),
     note: '这些是已经执行过的操作回执。保留已有结果，按当前用户要求继续；不要重复创建已有内容。',
   }
   return [{ role: 'user', content: JSON.stringify(earlier) }, ...told.slice(from)]
