@@ -29,25 +29,28 @@ test('a paper is English although its explanations are longer, and a Chinese tex
   expect(detectLanguage(lines(diary, 'https://example.com/a/long/way/to/the/pictures?of=the-sea', 'Hello!', diary))).toBe('zh')
 })
 
-test('a model letter with its task and comment has a translation for its greeting and for what is freely translated', () => {
-  const task = ['假定你是李华，你的朋友Jim想了解兼职的利弊。请你给他回信。', '注意：词数100左右。', '范文：']
-  const letter = [
-    ['Dear Jim,', '亲爱的吉姆：'],
-    [
-      'Many students look for work in their free time, and some of them ask me whether it is a good idea.',
-      '许多学生在空闲时间找工作，有些人问我这是不是个好主意。',
-    ],
-    ['As far as I am concerned, they do more good than harm, provided that they are well chosen.', '在我看来，只要选择得当，利大于弊。'],
-    [
-      'I worked in a shop last summer. I got up early every day and learned a lot from the people there.',
-      '去年夏天我在一家商店工作。我每天早起，从那里的人身上学到了很多。',
-    ],
-  ]
-  const [en, zh] = [0, 1].map(side => letter.map(pair => pair[side]))
-  const { content, paragraphPairs } = parseImport(lines(...task, ...en, '参考译文：', ...zh, '点评：', '本文结构清晰，语言流畅。'))
-  expect(paragraphPairs).toEqual(letter.map(([en, zh]) => ({ en, zh })))
-  expect(content).toBe([...task, ...en, '点评：', '本文结构清晰，语言流畅。'].join('\n\n'))
-})
+test.each(['亲爱的吉姆：', '尊敬的吉姆：'])(
+  'a model letter with its task and comment has a translation for its greeting, %s, and for what is freely translated',
+  greeting => {
+    const task = ['假定你是李华，你的朋友Jim想了解兼职的利弊。请你给他回信。', '注意：词数100左右。', '范文：']
+    const letter = [
+      ['Dear Jim,', greeting],
+      [
+        'Many students look for work in their free time, and some of them ask me whether it is a good idea.',
+        '许多学生在空闲时间找工作，有些人问我这是不是个好主意。',
+      ],
+      ['As far as I am concerned, they do more good than harm, provided that they are well chosen.', '在我看来，只要选择得当，利大于弊。'],
+      [
+        'I worked in a shop last summer. I got up early every day and learned a lot from the people there.',
+        '去年夏天我在一家商店工作。我每天早起，从那里的人身上学到了很多。',
+      ],
+    ]
+    const [en, zh] = [0, 1].map(side => letter.map(pair => pair[side]))
+    const { content, paragraphPairs } = parseImport(lines(...task, ...en, '参考译文：', ...zh, '点评：', '本文结构清晰，语言流畅。'))
+    expect(paragraphPairs).toEqual(letter.map(([en, zh]) => ({ en, zh })))
+    expect(content).toBe([...task, ...en, '点评：', '本文结构清晰，语言流畅。'].join('\n\n'))
+  },
+)
 
 test('the options for a text’s gaps have no part of its translation', () => {
   const text = [

@@ -22,7 +22,7 @@ export const stemOf = (word: string) =>
     .replace(/([^aeiouls])\1$/, '$1')
 
 /** `dear`: no example is a letter. */
-const SIGNS = new Map(Array.from(`${COMMON_WORDS} dear亲爱`.matchAll(/([a-z]+)(\S+)/g), ([, word, signs]) => [word, [...signs]]))
+const SIGNS = new Map(Array.from(`${COMMON_WORDS} dear亲爱尊敬`.matchAll(/([a-z]+)(\S+)/g), ([, word, signs]) => [word, [...signs]]))
 const MARKS = new Map([
   ['？', '?'],
   ['！', '!'],
