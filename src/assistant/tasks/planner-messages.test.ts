@@ -74,7 +74,9 @@ it('tells of a month in one conversation no more than of some days', () => {
 it('tells of everything that was made for the present instruction, however long it takes', () => {
   const ids = Array.from({ length: 60 }, (_, i) => `1:${i}:1`)
   const receipts = new Map(ids.map(id => [id, { status: 'completed', userTurn: 1 } as CallReceipt]))
-  const made = ids.map((id, i) => result({ id, result: i % 2 ? { saved: `第${i}本`, about: '词'.repeat(300) } : { text: '文'.repeat(4000) } }))
+  const made = ids.map((id, i) =>
+    result({ id, result: i % 2 ? { saved: `第${i}本`, about: '词'.repeat(300) } : { text: '文'.repeat(4000) } }),
+  )
   const told = JSON.stringify(plannerMessages({ messages: [instruction('每篇文章做一本词书'), ...made], receipts, userTurn: 1 }))
   for (let i = 1; i < 60; i += 2) expect(told).toContain(`第${i}本`)
 })
