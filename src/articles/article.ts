@@ -101,7 +101,7 @@ export const plainLines = (text: string) => text.replace(/\r\n?/g, '\n')
 /**
  * The lines of a text that is brought in: old files mark where a page or they themselves end, and nothing with such a sign can be translated.
  * What is copied from a PDF has radicals in place of the characters that look like them, and one sign for “fi”; Chinese keyboards can write
- * “ａ” for “a”; web pages mark where a word may be divided, and AI chats what is **bold** or in *italics*.
+ * “ａ” for “a”; web pages mark where a word may be divided, and AI chats what is **bold**, in *italics* or a ### title. “##” begins a chapter.
  */
 export const importedLines = (text: string) =>
   plainLines(withoutRadicals(text).replace(/^\ufeff/, ''))
@@ -109,6 +109,7 @@ export const importedLines = (text: string) =>
     .replace(/[\u0000-\u0008\u000e-\u001f\u007f\u00ad\u200b]/g, '')
     .replace(/[\ufb00-\ufb06\uff10-\uff19\uff21-\uff3a\uff41-\uff5a]/g, letters => letters.normalize('NFKC'))
     .replace(/(?<![\w*])(\*{1,3})(?=[^\s*])([^*\n]+)(?<=\S)\1/g, '$2')
+    .replace(/^[ \t]*(?:#|#{3,6})[ \t]+(?=\S)/gm, '')
 
 // Checking
 

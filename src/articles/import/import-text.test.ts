@@ -66,6 +66,13 @@ test('the options for a text’s gaps have no part of its translation', () => {
   expect(paragraphPairs).toEqual(text.map((en, i) => ({ en, zh: translation[i] })))
 })
 
+test('an AI chat’s signs for titles and for bold and italic letters are none of the text', () => {
+  const { content } = parseImport(
+    lines('# The **Lost** Key', 'Nora looked for it in *every* room.', '### Words', 'room 房间', '#1 in sales'),
+  )
+  expect(content).toBe(lines('The Lost Key', 'Nora looked for it in every room.', 'Words', 'room 房间', '#1 in sales'))
+})
+
 test('English words and Chinese characters are counted', () => expect(countWords("I don't like well-known 故事")).toBe(6))
 
 test('numbers in digits, words, Roman letters and Chinese', () => {
