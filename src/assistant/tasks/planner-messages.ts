@@ -100,7 +100,7 @@ export function plannerMessages(conversation: Conversation): Pick<ModelMessage, 
   const earlier = {
     previousUserInstructions: newest(instructions, ({ content }) => content).map(({ content }) => content),
     earlierOperations: operations.filter(message => isKept(message) || recent.includes(message)).map(operation),
-    note: '这些是已经执行过的操作回执。保留已有结果，按当前用户要求继续；不要重复创建已有内容。',
+    note: '这些是已经执行过的操作回执，更早的也执行过，只是不再列出。保留已有结果，按当前用户要求继续；不要重复创建已有内容。',
   }
   return [{ role: 'user', content: JSON.stringify(earlier) }, ...told.slice(from)]
 }
