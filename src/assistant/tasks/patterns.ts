@@ -194,9 +194,9 @@ const BEGINNING = 40
 export const soundsDone = (text: string) =>
   NEWS.test(text.slice(0, text.length > LONGEST_NEWS ? BEGINNING : LONGEST_NEWS).replace(NO_NEWS, ''))
 
-/** Does a message ask how things are? Whoever asks that wants nothing changed. */
-export const asksHowThingsAre = (text: string) =>
-  !asksForChange(text) && /谁|哪[些个几本]|多少|有几|怎么样|情况|(?:没有?|了吗)[?？。！!\s]*$/.test(text.slice(0, 600))
+const QUESTION = /(?:谁|哪[些个几本]|多少|有几|怎么样|情况|(?:没有?|了吗)(?=[?？。！!\s]*$))[^，,。！!?？；;\n就]*[?？。！!～~\s]*$/
+/** Does a message only ask how things are? Whoever does wants nothing changed, but “看看谁没交，提醒一下他们” ends in a wish. */
+export const asksHowThingsAre = (text: string) => !asksForChange(text) && QUESTION.test(text.slice(-600))
 
 const LANGUAGE = /[a-z]+(?:[\s,'’]+[a-z]+){2}|翻译|什么意思|[a-z]\s*的?意思|怎么说|造.{0,4}句/i
 const OF_THE_APPLICATION =

@@ -183,8 +183,10 @@ it('looks once more at what only sounds done: then it is done, or the answer sta
   expect([figures, marked]).toEqual([told.message, undefined])
 
   // Who has only read has done nothing either.
-  plan(call('list_notes'), { message: '好的！已经发给小雨了。', done: true }, { message: '要发给哪个小雨？' })
-  expect((await submit('我的收藏发给小雨背', { newTask: true }))?.messages.at(-1)?.content).toBe('要发给哪个小雨？')
+  for (const wish of ['我的收藏发给小雨背', '学生任务还有谁没交，提醒他们']) {
+    plan(call('list_notes'), { message: '好的！已经发给小雨了。', done: true }, { message: '要发给哪个小雨？' })
+    expect((await submit(wish, { newTask: true }))?.messages.at(-1)?.content).toBe('要发给哪个小雨？')
+  }
 })
 
 it('goes on with the offered answer that was pressed, without asking the planner again', async () => {
