@@ -86,7 +86,13 @@ it('knows who wants something changed in the application', () => {
 it('knows who asks about English, and not for something in the application', () => {
   const talk = ['翻译 he has already left', '把这句改对 He have go home', 'complete 是什么意思', '用 succeed 造三个句子']
   const wishes = ['换成英音', '把 pay attention to 收藏一下', 'as soon as possible 也加上', '把这个翻译发给小雨', 'abandon 的意思改成抛弃']
-  wishes.push('Please turn off the reminder.', 'add humble to my favourites', '我的意思是 20 个', 'look forward to 我会了，别再考我')
+  wishes.push(
+    'Please turn off the reminder.',
+    'add humble to my favourites',
+    '我的意思是 20 个',
+    'look forward to 我会了，别再考我',
+    '把《Alpha》翻译成中文',
+  )
   expect([...talk, ...wishes].filter(asksForLanguage)).toEqual(talk)
 })
 

@@ -200,7 +200,7 @@ export const asksHowThingsAre = (text: string) => !asksForChange(text) && QUESTI
 
 const LANGUAGE = /[a-z]+(?:[\s,'’]+[a-z]+){2}|翻译|什么意思|[a-z]\s*的?意思|怎么说|造.{0,4}句/i
 const OF_THE_APPLICATION =
-  /收藏|记|词[书本]|背|复习|提醒|设|每[天日]|默写|打印|导出|任务|布置|文章|以后|[存加放删移]|去掉|掌握|会了|考我|标成|改[成为过]|发(?![音现生])|\b(?:add|remove|delete|save|set|change|switch|turn|remind|assign|favou?rites?)\b/i
+  /收藏|记|词[书本]|背|复习|提醒|设|每[天日]|默写|打印|导出|任务|布置|文章|以后|[存加放删移]|去掉|《|掌握|会了|考我|标成|改[成为过]|发(?![音现生])|\b(?:add|remove|delete|save|set|change|switch|turn|remind|assign|favou?rites?)\b/i
 /** Is it about English itself? What an answer says is done then happens in a sentence: “he has left” is 他已经离开了. */
 export const asksForLanguage = (text: string) => LANGUAGE.test(text.slice(0, 600)) && !OF_THE_APPLICATION.test(text.slice(0, 600))
 
