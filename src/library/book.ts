@@ -68,12 +68,23 @@ export async function loadLibrary(force = false, { refresh = false, waitForRefre
   if (failure && libraryStatus === 'error') throw failure
 }
 
+/** The published book that another device has chosen since; empty when it is the one here. */
+function chosenElsewhere(): string {
+  const { settings, library } = state
+  const { selectedBookCode, changedAt } = settings
+  const isThere = BOOKS.length === 0 || BOOKS.some(({ code }) => code === selectedBookCode)
+  return changedAt.selectedBookCode && isThere && selectedBookCode !== library.selectedBookCode ? selectedBookCode : ''
+}
+
 /** Goes on with the word book that was opened last, on whatever device. Who is studying finishes that first. */
 export async function followBook(): Promise<void> {
-  const { settings, library } = state
+  const account = pinAccount()
+  const next = isBookInHand() ? '' : chosenElsewhere()
+  // The old book stays in use until the new one is here.
+  if (next && libraryStatus === 'ready' && !state.settings.wordbookInStudy) await bring('word', next)
+  if (!account()) return
   if (!isBookInHand()) {
-    const isThere = BOOKS.length === 0 || BOOKS.some(({ code }) => code === settings.selectedBookCode)
-    if (settings.changedAt.selectedBookCode && isThere) library.selectedBookCode = settings.selectedBookCode
+    if (next && next === chosenElsewhere()) state.library.selectedBookCode = next
     if (isOpenedElsewhere()) {
       const following = openRoom('library').then(library => library.followOpenedWordbook())
       await following.catch(error => console.warn('The word book that was opened last is not here yet', error))

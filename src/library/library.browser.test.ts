@@ -9,7 +9,7 @@ import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, clearAccountState, runLearningResets, state } from '../core/state.ts'
 import { CATALOG_TTL } from '../core/store/content-cache.ts'
 import { BOOKS, libraryStatus, PHRASE_BOOKS, type PublishedBook, setBooks, setLibraryStatus, WORDS } from '../learning/current-book.ts'
-import { loadLibrary, selectStudyBook } from './book.ts'
+import { followBook, loadLibrary, selectStudyBook } from './book.ts'
 import { renderBooks } from './books-page.ts'
 import { libraryCacheState } from './install.ts'
 import { ensureBookCatalog, sortWordbooks } from './official/catalogue.ts'
@@ -120,6 +120,20 @@ describe('a signed-in learner', () => {
     failure.mockImplementation((async () => [row]) as never)
     await vi.waitFor(() => expect([libraryStatus, WORDS.length]).toEqual(['ready', 1]))
     expect(text()).not.toContain('词书加载失败')
+  })
+
+  it('keeps the book in use until the one that was chosen on another device is there', async () => {
+    await loadLibrary()
+    let arrive = (_: object[]) => {}
+    failing(() => new Promise(resolve => (arrive = resolve)))
+    state.route = 'home'
+    Object.assign(state.settings, { selectedBookCode: 'cet6', changedAt: { selectedBookCode: 1 } })
+    const following = followBook()
+    await expect.poll(() => vi.mocked(getWordbookEntries).mock.calls.length).toBe(1)
+    expect([libraryStatus, WORDS.length > 1, state.library.selectedBookCode]).toEqual(['ready', true, 'ielts'])
+    arrive([row])
+    await following
+    expect([libraryStatus, WORDS.length, state.library.selectedBookCode]).toEqual(['ready', 1, 'cet6'])
   })
 
   it('keeps the book in use until the other one is there', async () => {
