@@ -10,27 +10,43 @@ const FIRST_FORMS = /^[\s=~,，;；/—–-]*~[\s,，;；/—–-]+(?=(?:[a-z]+\
 
 const isForm = (text: string, word: string) => exampleLookupVariants(text).includes(word) || isWrittenAs(text.toLowerCase(), word)
 
+/** What stands for other words in a phrase: “prevent sb. from doing sth.”, “make up one's mind”, “would rather do sth.” */
+const STANDS_FOR = /\b(?:sb|some(?:body|one)|one['’]s|oneself|(?:do(?:ing)? )?(?:sth|something)|doing)\b/g
+/** As many words can stand between two of a phrase: “Take your new coat off.” */
+const MOST_BETWEEN = 4
+
 /** A meaning that asks for its word: where it says that itself, as an example, a phrase or its other spelling does, it has a ~, as dictionaries have. */
 export function withoutWord(meaning: string, word: string): string {
-  const wanted = word.toLowerCase().match(ENGLISH) ?? []
+  const phrase = word.toLowerCase()
+  const [first = '', ...others] = phrase.replace(STANDS_FOR, '').match(ENGLISH) ?? phrase.match(ENGLISH) ?? []
   // Single letters are parts of speech.
-  if (wanted.join('').length < 2) return meaning
-  const found = [...meaning.matchAll(ENGLISH)]
-  const isWord = (at: number) =>
-    wanted.every((part, i) => {
-      const { 0: text = '', index = 0 } = found[at + i] ?? []
-      const between = i > 0 ? meaning.slice(found[at + i - 1].index + found[at + i - 1][0].length, index) : ''
-      // “went-gone” are two forms of “go”, and “co-operate” is another spelling.
-      const written = [text, text.replaceAll('-', '')]
-      return text && !between.trim() && (written.some(form => isForm(form, part)) || text.split('-').every(form => isForm(form, part)))
-    })
+  if (first.length < 2 && others.length === 0) return meaning
+  const found = [...meaning.matchAll(ENGLISH)].map(({ 0: text, index }) => ({ text, index, end: index + text.length }))
+  const isPart = (text: string, part: string) =>
+    // “went-gone” are two forms of “go”, and “co-operate” is another spelling.
+    [text, text.replaceAll('-', '')].some(form => isForm(form, part)) || text.split('-').every(form => isForm(form, part))
+  /** The words from this one on that are the wanted ones, in one sentence; none when one of them is missing. */
+  function partsFrom(at: number) {
+    const parts = isPart(found[at].text, first) ? [found[at]] : []
+    let next = at + 1
+    for (const part of parts.length > 0 ? others : []) {
+      const near = found.slice(next, next + MOST_BETWEEN + 1)
+      const place = near.findIndex(({ text }) => isPart(text, part))
+      if (place < 0 || /[^A-Za-z\s,'’-]/.test(meaning.slice(parts[parts.length - 1].end, near[place].index))) return []
+      parts.push(near[place])
+      next += place + 1
+    }
+    return parts
+  }
   let asked = ''
   let rest = 0
   for (let at = 0; at < found.length; at += 1) {
-    if (found[at].index < rest || !isWord(at)) continue
-    const last = found[at + wanted.length - 1]
-    asked += `${meaning.slice(rest, found[at].index)}~`
-    rest = last.index + last[0].length
+    if (found[at].index < rest) continue
+    for (const [i, { index, end }] of partsFrom(at).entries()) {
+      const between = meaning.slice(rest, index)
+      if (i === 0 || between.trim()) asked += `${between}~`
+      rest = end
+    }
   }
   return asked ? (asked + meaning.slice(rest)).replace(OWN_FORMS, '').replace(FIRST_FORMS, '').trim() : meaning
 }

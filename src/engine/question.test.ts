@@ -214,6 +214,10 @@ it('never says its word in its own meaning', () => {
   const cases: [word: string, meaning: string, asked: string][] = [
     ['barely', 'adv. 勉强 He could barely read.', 'adv. 勉强 He could ~ read.'],
     ['get rid of', '摆脱 We got rid of it.', '摆脱 We ~ it.'],
+    ["make up one's mind", '下定决心 She made up her mind.', '下定决心 She ~ her ~.'],
+    ['pick up', '捡起 I’ll pick you up.', '捡起 I’ll ~ you ~.'],
+    ['prevent sb. from doing sth.', '阻止 Rain prevented us from going out.', '阻止 Rain ~ us ~ going out.'],
+    ['turn up', '出现 It was her turn. Stand up!', '出现 It was her turn. Stand up!'],
     ['begin', 'v. 开始 (began, begun)', 'v. 开始'],
     ['begin', '(began, begun) 开始', '开始'],
     ['go', 'went gone 去', '去'],
