@@ -27,6 +27,8 @@ test('a paper is English although its explanations are longer, and a Chinese tex
   )
   const diary = '昨天我们去了海边。风很大，浪也很高，大家都很高兴，天黑才回家。'
   expect(detectLanguage(lines(diary, 'https://example.com/a/long/way/to/the/pictures?of=the-sea', 'Hello!', diary))).toBe('zh')
+  const song = ['We were young and the road was long', 'We had nothing but a borrowed song', 'And the summer would not end']
+  expect(detectLanguage(lines(diary, diary, '有几句歌词我到现在还记得：', ...song, diary, diary))).toBe('zh')
 })
 
 test.each(['亲爱的吉姆：', '尊敬的吉姆：'])(

@@ -14,7 +14,7 @@ function signsIn(line: string) {
   return { letters, han, isMostlyChinese: han > 0 && han * 3 >= letters }
 }
 
-/** An English text has a word for so many Chinese signs: the explanations of a paper are far longer than what they explain. */
+/** An English text has a word for so many Chinese signs: the explanations of a paper, which name its words, are far longer than what they explain. */
 const SIGNS_FOR_WORD = 8
 
 /** The language of a line or of a whole text. */
@@ -29,7 +29,7 @@ export function detectLanguage(text: string): Language | 'und' {
   let [words, signs] = [0, 0]
   for (const line of lines) {
     const { letters, han, isMostlyChinese } = signsIn(line)
-    if (isMostlyChinese) signs += han
+    if (isMostlyChinese) signs += /[a-z]{2}/.test(line) ? han : 2 * han
     else if (letters > 0) words += line.trim().split(' ').length
   }
   return signs > words * SIGNS_FOR_WORD ? 'zh' : words > 0 ? 'en' : 'und'

@@ -63,7 +63,7 @@ function withGaps(en: readonly Paragraph[], zh: readonly Paragraph[], matches: r
 
 const textsOf = (all: readonly Paragraph[]) => all.map(({ text }) => text)
 /** A question or an option is no part of the paragraph before it. */
-const ITEM = /^(?:\d{1,3}|[A-H])[.．、]/
+const ITEM = /^(?:\d{1,3}|[A-H])[.．、](?!\d)/
 const untilItem = ([first, ...others]: readonly Paragraph[]) => {
   const end = others.findIndex(({ text }) => ITEM.test(text))
   return [first, ...(end < 0 ? others : others.slice(0, end))]
