@@ -23,7 +23,8 @@ import { progressStateKey, setProgress } from '../learning/progress.ts'
 import { followBook, loadLibrary, selectStudyBook, updateLibrary } from '../library/book.ts'
 import { hydrateLibraryFromCache } from '../library/official/device-copy.ts'
 import { activateUserWordbookStudy } from '../library/own/opened-wordbook.ts'
-import { loadUserWordbookCatalog, userWordbookById, userWordbookCatalog } from '../library/own/user-wordbooks.ts'
+import { renderUserWordbookDetail } from '../library/own/user-wordbook-pages.ts'
+import { loadUserWordbookCatalog, selectUserWordbook, userWordbookById, userWordbookCatalog } from '../library/own/user-wordbooks.ts'
 import { correctRevisionCopy, forgetRevision, loadUserWordbookDetails, openedWordbook } from '../library/own/wordbook-items.ts'
 import { reconcileCloudLearningHistoryReset } from '../sync/history-reset.ts'
 import { mergeRemoteSettings, settingsRow } from '../sync/settings.ts'
@@ -159,6 +160,19 @@ test('what is due of an own book is asked beside all of it, and official words b
   expect([beside.length, beside.filter(word => WORDS.some(item => item.word === word))]).toEqual([4, []])
   await selectStudyBook('word', 'cet4')
   expect((await optionsFor(phrase, [phrase, ...due])).sort()).toEqual(phrases.sort())
+})
+
+test('the page of an own book shows it as it was saved last, also where it was opened from an older list', async () => {
+  const { wordbook_id: wordbookId, revision_id: before } = await books.createPersonalWordbook(request('两台设备', 'zyx'))
+  const opened = await bookOf(wordbookId)
+  selectUserWordbook('personal', wordbookId, before)
+  state.route = 'user-wordbook'
+  await loadUserWordbookDetails(opened)
+  await books.publishPersonalWordbookRevision({ ...request('两台设备', 'zyx', 'wvu'), wordbookId, expectedRevisionId: before })
+  await loadUserWordbookCatalog(true)
+  renderUserWordbookDetail()
+  await expect.poll(() => openedWordbook.items.map(({ word }) => word)).toEqual(['zyx', 'wvu'])
+  expect(openedWordbook.revisionId).not.toBe(before)
 })
 
 test('who leaves the page while its book is loading goes on with what they study meanwhile', async () => {

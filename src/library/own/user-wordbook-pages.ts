@@ -205,13 +205,21 @@ function pageMarkup(book: UserWordbook): Markup {
   </article>`
 }
 
+/** The chosen book as the lists have it. An own one may have been saved anew since it was chosen. */
+function chosenBook(): UserWordbook | null {
+  const { selectedUserWordbookId: id, selectedUserWordbookKind: kind } = state.library
+  return selectedUserWordbook() ?? (kind === 'personal' ? userWordbookById(id, kind) : null)
+}
+
 /** Draws the page of the chosen book. */
 export function renderUserWordbookDetail() {
-  const { selectedUserWordbookId: id, selectedUserRevisionId: revisionId, selectedUserWordbookKind: kind } = state.library
+  const { selectedUserWordbookId: id, selectedUserRevisionId, selectedUserWordbookKind: kind } = state.library
   const { book, status, error } = openedWordbook
-  const opened = book?.id === id && openedWordbook.revisionId === (revisionId ?? '')
+  const chosen = chosenBook()
+  const revisionId = chosen ? userWordbookRevisionId(chosen) : (selectedUserRevisionId ?? '')
+  const opened = book?.id === id && openedWordbook.revisionId === revisionId
   if (!opened) queueMicrotask(bringSelected)
-  if (opened && status === 'ready') return drawPage(pageMarkup({ ...book!, ...selectedUserWordbook() }))
+  if (opened && status === 'ready') return drawPage(pageMarkup({ ...book!, ...chosen }))
   const list = userWordbookCatalog[kind ?? 'personal']
   const failure =
     opened && status === 'error' ? retry('retry-user-wordbook-items') : list.status === 'error' && retry('retry-user-wordbooks')
@@ -223,8 +231,7 @@ export function renderUserWordbookDetail() {
 async function bringSelected() {
   if (state.route !== 'user-wordbook') return
   const { selectedUserWordbookId: id, selectedUserWordbookKind: kind } = state.library
-  // An own book may have been saved anew since.
-  const book = selectedUserWordbook() ?? (kind === 'personal' ? userWordbookById(id, kind) : null)
+  const book = chosenBook()
   if (book) {
     selectUserWordbook(kind ?? 'personal', book.id, userWordbookRevisionId(book))
     return loadUserWordbookDetails(book)
