@@ -860,3 +860,16 @@ test('a text in both languages is taken apart', () => {
     paragraphPairs: [],
   })
 })
+
+test('a dialogue whose translation keeps the speakers’ names, and has one line less, finds it', () => {
+  const text = [
+    'Jennifer: Really?',
+    'Christopher: Yes.',
+    'Jennifer: It is raining again.',
+    'Christopher: I have no umbrella.',
+    'Jennifer: Take mine.',
+  ]
+  const translation = ['Jennifer: 真的吗？', 'Christopher: 是的。', 'Jennifer: 又下雨了。', 'Christopher: 我没有伞。Jennifer: 用我的吧。']
+  const { paragraphPairs } = parseImport(lines(...text), lines(...translation))
+  expect(paragraphPairs.slice(0, 3)).toEqual(text.slice(0, 3).map((en, i) => ({ en, zh: translation[i] })))
+})

@@ -113,7 +113,9 @@ export function pairParagraphs(content: string, translation: string, known: read
   for (const { en, zh } of known) if (there.has(zh)) kept.set(en, (kept.get(en) ?? new Set()).add(zh))
   const all = numbered([...originals, '', ...translations])
   const [rows, rowsZh] = [all.slice(0, originals.length), all.slice(originals.length + 1)]
-  const language = detectLanguage(translation)
+  // Of both, the Chinese one has more Chinese lines: in “Jennifer: 真的吗？” there are more letters than signs.
+  const chinese = (all: readonly Paragraph[]) => all.filter(({ text }) => detectLanguage(text) === 'zh').length / all.length
+  const language = chinese(rowsZh) > chinese(rows) ? 'zh' : 'en'
   const en = rows.filter(other => other.language !== language && other.language !== 'und')
   const zh = rowsZh.filter(({ text }) => detectLanguage(text) === language)
   const matches = matchParagraphs(en, zh, kept)
