@@ -45,6 +45,8 @@ const ENOUGH = 24
 /** What the book in study has for questions about this type. */
 const bookOptions = (type: ContentType) => WORDS.filter(item => fitsBeside(type, item))
 
+const loaded = () => [...studyItemCache.values()]
+
 /**
  * Where wrong options come from. New words have them from their book, and what the learner took for one of its words; only when that is
  * too little, from what else was loaded. What is reviewed comes from many books: an easy one in study would give the answer away.
@@ -54,7 +56,7 @@ function optionsFor(type: ContentType, session: StudySession | null): readonly S
   const mixedUp = type === 'word' ? personalCandidates().filter(({ contentId }) => !own.some(item => item.contentId === contentId)) : []
   const asked = session?.contentPool ?? []
   const sources = MIXED.has(session?.mode ?? 'new') ? [asked, WORDS] : own.length >= ENOUGH ? [WORDS] : [WORDS, asked]
-  if (sources.length > 1) sources.push([...studyItemCache.values()])
+  if (sources.length > 1) sources.push(loaded())
   return optionPool(type, mixedUp.length > 0 ? [...sources, mixedUp] : sources)
 }
 const MIXED: ReadonlySet<string> = new Set<StudyMode>(['review', 'history', 'weak'])
@@ -112,7 +114,12 @@ function makeQuestion(target: StudyItem, session: StudySession, make: (options: 
       // Its other words are too much like this one.
     }
   }
-  return make(all)
+  try {
+    return make(all)
+  } catch {
+    // A list may say the same of each word.
+    return make(optionPool(target.contentType, [loaded()]))
+  }
 }
 
 const EXPLORATION_RATE = 0.12
