@@ -217,6 +217,8 @@ it('never says its word in its own meaning', () => {
     ["make up one's mind", '下定决心 She made up her mind.', '下定决心 She ~ her ~.'],
     ['pick up', '捡起 I’ll pick you up.', '捡起 I’ll ~ you ~.'],
     ['prevent sb. from doing sth.', '阻止 Rain prevented us from going out.', '阻止 Rain ~ us ~ going out.'],
+    ['be good at', '擅长 I’m good at math.', '擅长 I’m ~ math.'],
+    ["in sb.'s opinion", '在某人看来 In my opinion he is right.', '在某人看来 ~ my ~ he is right.'],
     ['turn up', '出现 It was her turn. Stand up!', '出现 It was her turn. Stand up!'],
     ['begin', 'v. 开始 (began, begun)', 'v. 开始'],
     ['begin', '(began, begun) 开始', '开始'],
