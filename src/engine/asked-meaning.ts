@@ -10,9 +10,9 @@ const FIRST_FORMS = /^[\s=~,，;；/—–-]*~[\s,，;；/—–-]+(?=(?:[a-z]+\
 
 const isForm = (text: string, word: string) => exampleLookupVariants(text).includes(word) || isWrittenAs(text.toLowerCase(), word)
 
-/** What stands for other words in a phrase: “prevent sb. from doing sth.”, “make up one's mind”, “be good at” in “I'm good at it.” */
+/** What an example has other words for, or none: “prevent sb. from doing sth.”, “make up one's mind”, “be good at” in “I'm good at it.” */
 const STANDS_FOR =
-  /^\(?be\)? (?=[a-z])|\b(?:(?:sb\.?|some(?:body|one))(?:['’]s)?|one['’]s|oneself|(?:do(?:ing)? )?(?:sth|something)|doing)\b/g
+  /^\(?be\)? (?=[a-z])|\b(?:(?:sb\.?|some(?:body|one))(?:['’]s)?|one['’]s|oneself|(?:do(?:ing)? )?(?:sth|something)|doing|an?)\b/g
 /** As many words can stand between two of a phrase: “Take your new coat off.” */
 const MOST_BETWEEN = 4
 

@@ -218,6 +218,8 @@ it('never says its word in its own meaning', () => {
     ['pick up', '捡起 I’ll pick you up.', '捡起 I’ll ~ you ~.'],
     ['prevent sb. from doing sth.', '阻止 Rain prevented us from going out.', '阻止 Rain ~ us ~ going out.'],
     ['be good at', '擅长 I’m good at math.', '擅长 I’m ~ math.'],
+    ['use up', '用完 Who used it up?', '用完 Who ~ it ~?'],
+    ['play a role in', '起作用 It plays an important role in sport.', '起作用 It ~ an important ~ sport.'],
     ["in sb.'s opinion", '在某人看来 In my opinion he is right.', '在某人看来 ~ my ~ he is right.'],
     ['turn up', '出现 It was her turn. Stand up!', '出现 It was her turn. Stand up!'],
     ['begin', 'v. 开始 (began, begun)', 'v. 开始'],

@@ -71,7 +71,7 @@ function table(text: string): Map<string, string[][]> {
 
 /** Forms that follow no table above and are too short for the rules below. */
 const others = table(`
-be am/are/is/being;have has/having;do doing;go going;die died/dying;lie lying;tie tying;use using;owe owed/owing`)
+be am/are/is/being;have has/having;do doing;go going;die died/dying;lie lying;tie tied/tying;use used/using;owe owed/owing`)
 
 const lemmas = new Map<string, string[]>()
 for (const [word, forms] of [irregularVerbs, irregularPlurals, irregularDegrees, others].flatMap(rows => [...rows])) {
