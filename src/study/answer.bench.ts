@@ -34,7 +34,7 @@ export async function goOn(page: Page) {
   await page.waitForTimeout(350)
   await page.click('[data-action="next-study-item"]')
   await phase(page, 'QUESTION')
-  await page.waitForTimeout(200)
+  await page.waitForTimeout(350)
 }
 
 const measure = () =>
