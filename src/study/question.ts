@@ -42,9 +42,6 @@ export const distractorKey = (target: StudyItem, { direction }: Pick<StudyQueueI
 /** A book with fewer items leaves no choice of fair options. */
 const ENOUGH = 24
 
-/** What the book in study has for questions about this type. */
-const bookOptions = (type: ContentType) => WORDS.filter(item => fitsBeside(type, item))
-
 const loaded = () => [...studyItemCache.values()]
 
 /**
@@ -52,12 +49,12 @@ const loaded = () => [...studyItemCache.values()]
  * too little, from what else was loaded. What is reviewed comes from many books: an easy one in study would give the answer away.
  */
 function optionsFor(type: ContentType, session: StudySession | null): readonly StudyItem[] {
-  const own = bookOptions(type)
+  const own = WORDS.filter(item => fitsBeside(type, item))
   const mixedUp = type === 'word' ? personalCandidates().filter(({ contentId }) => !own.some(item => item.contentId === contentId)) : []
   const asked = session?.contentPool ?? []
   const sources = MIXED.has(session?.mode ?? 'new') ? [asked, WORDS] : own.length >= ENOUGH ? [WORDS] : [WORDS, asked]
   if (sources.length > 1) sources.push(loaded())
-  return optionPool(type, mixedUp.length > 0 ? [...sources, mixedUp] : sources)
+  return optionPool(type, [...sources, mixedUp])
 }
 const MIXED: ReadonlySet<string> = new Set<StudyMode>(['review', 'history', 'weak'])
 
@@ -91,12 +88,12 @@ const ownPools = new WeakMap<readonly StudyItem[], Record<string, readonly Study
 
 /** What a pool has of the target's word book, if that is somebody's own, else of the official ones. */
 function ownPool(all: readonly StudyItem[], target: StudyItem): readonly StudyItem[] {
-  const bookOf = ({ userWordbookId }: StudyItem) => userWordbookId ?? ''
+  const book = target.userWordbookId ?? ''
+  const isOfBook = ({ userWordbookId }: StudyItem) => (userWordbookId ?? '') === book
   const known = ownPools.get(all) ?? {}
   ownPools.set(all, known)
-  const found = known[bookOf(target)] ?? all.filter(item => bookOf(item) === bookOf(target))
-  known[bookOf(target)] = found.length < all.length ? found : all
-  return known[bookOf(target)]
+  known[book] ??= all.every(isOfBook) ? all : all.filter(isOfBook)
+  return known[book]
 }
 
 /**
