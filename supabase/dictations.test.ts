@@ -275,6 +275,15 @@ test('an entry of a word book that was written wrong can be learned, and nobody 
   const seen = await scan(student, paper)
   expect(await read()).toEqual([])
   await submit(student, seen, ['spelling'])
+  // Also once the word book has grown.
+  await base.call(teacher, 'publish_teacher_wordbook_revision', {
+    p_wordbook_id: book.wordbook_id,
+    p_request_id: 'r4',
+    p_title: '词书',
+    p_description: '',
+    p_source_type: 'pasted_pairs',
+    p_items: JSON.stringify(['zyxen', 'zyxer'].map(input_text => ({ input_text, meaning_zh: '某物' }))),
+  })
   expect(await read()).toMatchObject([{ user_entry_id, display_text: 'zyxen', meaning_zh: '某物' }])
   expect(JSON.stringify(await base.call(student, 'get_student_weak_items', { p_student_id: student }))).not.toContain('私人的')
   const asTaught = { p_student_id: student, p_entry_ids: [user_entry_id] }

@@ -228,7 +228,8 @@ begin
       where assessment.user_id = p_user_id and assessment.status = 'submitted' and item.user_entry_id = any (p_entry_ids)
     ), entered as (
       select item.id, item.user_entry_id, item.meaning_zh, revision.wordbook_id, revision.version_no, coalesce(given.is_closed, false) as is_closed,
-        book.owner_id = p_user_id or given.revision_id is not null as own
+        book.owner_id = p_user_id or given.revision_id is not null as own,
+        ((item.user_entry_id, revision.id) in (select user_entry_id, source_revision_id from asked)) is true as is_asked
       from public.user_wordbook_revision_items item
       join public.user_wordbook_revisions revision on revision.id = item.revision_id
       join public.user_wordbooks book on book.id = revision.wordbook_id
@@ -246,10 +247,10 @@ begin
         and revision_id in (select id from public.user_wordbook_revisions where wordbook_id = item.user_wordbook_id)
     ) answers on true
     -- A book that grows word by word has hundreds of revisions, of which each entry needs one, or one for each meaning that a paper
-    -- may have asked for.
+    -- may have asked for: the paper's own, whose meaning may have been corrected before or since.
     where item.revision_item_id = any (array(
         select distinct on (user_entry_id, wordbook_id, said) id from places where own = has_own
-        order by user_entry_id, wordbook_id, said, is_closed, version_no desc
+        order by user_entry_id, wordbook_id, said, is_closed, not own and is_asked desc, version_no desc
       ))
       and (given.revision_id is not null or item.user_wordbook_id in (select id from public.user_wordbooks where owner_id = p_user_id)
         or (item.user_entry_id, item.revision_id) in (select user_entry_id, source_revision_id from asked)
