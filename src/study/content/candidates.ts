@@ -9,7 +9,7 @@ import { catalogBooks, WORDS } from '../../learning/current-book.ts'
 import { cacheStudyItems, hydrateCachedStudyCandidates, studyItemCache } from '../../learning/item-cache.ts'
 import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { applyPublishedBookCatalog, loadPublishedBookCatalog } from '../../library/official/catalogue.ts'
-import { readRevisionCopy, userWordbookItems } from '../../library/own/wordbook-items.ts'
+import { type RevisionContent, readRevisionCopy, userWordbookItems } from '../../library/own/wordbook-items.ts'
 
 type Kind = 'word' | 'phrase'
 /** Entries that people have written themselves are asked with official words. */
@@ -27,21 +27,22 @@ const inStudy = () => [...WORDS, ...(state.study.session?.contentPool ?? [])]
 /** Nobody waits longer for a better question. */
 const PATIENCE_MS = 10_000
 
-/** Word books of people's own, by revision: what is due of one is asked beside all of it. */
-const wordbooks = new Map<string, readonly StudyItem[]>()
+/** Word books of people's own, by revision, with the copy that each was made of: what is due of one is asked beside all of it. */
+const wordbooks = new Map<string, { copy: RevisionContent; items: readonly StudyItem[] }>()
 onLearningReset(() => wordbooks.clear())
 
 /** The item's word book as this device has it, where that isn't the one in study. */
 export const wordbookOf = ({ userWordbookId, revisionId }: StudyItem) =>
-  WORDS[0]?.userWordbookId === userWordbookId ? undefined : wordbooks.get(revisionId ?? '')
+  WORDS[0]?.userWordbookId === userWordbookId ? undefined : wordbooks.get(revisionId ?? '')?.items
 
 async function bringWordbooks(items: readonly StudyItem[]) {
   const current = pinAccount()
-  const wanted = new Set(items.flatMap(({ revisionId }) => (revisionId && !wordbooks.has(revisionId) ? revisionId : [])))
+  const wanted = new Set(items.flatMap(({ revisionId }) => revisionId ?? []))
   await Promise.all(
     [...wanted].map(async revision => {
       const copy = await readRevisionCopy(revision)
-      if (copy && current()) wordbooks.set(revision, userWordbookItems(copy))
+      // Its maker may have corrected an entry since.
+      if (copy && copy !== wordbooks.get(revision)?.copy && current()) wordbooks.set(revision, { copy, items: userWordbookItems(copy) })
     }),
   )
 }
