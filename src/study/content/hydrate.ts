@@ -180,6 +180,7 @@ const WORDBOOK_TTL = 3_600_000
 /** The same for what the maker of a word book has corrected in its present revision, or said there for the first time. */
 async function refreshWordbookContent(entries: Entries) {
   const { current } = pinOwner()
+  if (!navigator.onLine) return
   const present = await presentRevisions()
   if (!current()) return
   const wanted: Wanted = new Map()
