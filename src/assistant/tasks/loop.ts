@@ -22,7 +22,7 @@ import { endOf, failureCode, isBusiness, repliesInstead } from './failures.ts'
 import { asksForWordErrors, PREPARATION_TOOLS, shouldReplyDirectly, soundsDone } from './patterns.ts'
 import { type Proposal, planStep } from './planner.ts'
 import { generateChatReply } from './reply.ts'
-import { authority, changedSomething, evidenceOf, isDoubtful, isOnlyWords, receiptsOf, recheck } from './results.ts'
+import { authority, callsOf, changedSomething, evidenceOf, isDoubtful, isOnlyWords, receiptsOf, recheck } from './results.ts'
 
 /**
  * One pass: asks the planner, runs what it proposes, and so on until the instruction is answered, the user has to say something, or
@@ -86,13 +86,13 @@ async function runCalls(run: TaskRun): Promise<boolean> {
 async function answeredByCalls(run: TaskRun): Promise<boolean> {
   const proposal = run.messages.findLast(({ callIds }) => callIds?.length)
   const receipts = (proposal?.callIds ?? []).flatMap(id => run.receipts.get(id) ?? [])
-  const ofThisTurn = ({ userTurn, reusedInUserTurn }: CallReceipt) => userTurn === run.userTurn || reusedInUserTurn === run.userTurn
+  const ofThisTurn = callsOf(run)
   const confirmed =
     receipts.length > 0 &&
     !run.verificationPending &&
     receipts.every(receipt => {
       const proven = changedSomething(receipt.result) || receipt.presentationMessageId
-      return ofThisTurn(receipt) && receipt.status === 'completed' && proven
+      return ofThisTurn.includes(receipt) && receipt.status === 'completed' && proven
     })
   if (!confirmed) {
     if (receipts.some(({ directCommand, userTurn, status }) => directCommand && userTurn === run.userTurn && status === 'completed')) {

@@ -25,7 +25,8 @@ export const changedSomething = (result: ToolResult | undefined) => authority(re
 
 export const receiptsOf = ({ receipts }: Pick<TaskRun, 'receipts'>) => [...new Set(receipts.values())]
 
-const callsOf = (run: Pick<TaskRun, 'receipts' | 'userTurn'>) =>
+/** The calls that were made for this instruction, or whose results it has taken over. */
+export const callsOf = (run: Pick<TaskRun, 'receipts' | 'userTurn'>) =>
   receiptsOf(run).filter(({ userTurn, reusedInUserTurn }) => userTurn === run.userTurn || reusedInUserTurn === run.userTurn)
 
 /** What was really done for this instruction. */
