@@ -833,6 +833,8 @@ test('a text in both languages is taken apart', () => {
   const polite = ['能请您帮我个忙吗？', 'I wonder if you could help me.', '请问您的房间号是多少？', 'Tell me your room number, please.']
   for (const order of [polite, polite.map((text, i) => (i % 2 ? text : `${i / 2 + 1}. ${text}`)), polite.toReversed()])
     expect(parseImport(lines(...order)).paragraphPairs).toHaveLength(2)
+  const people = { en: 'Some three and a half million people live in our city today.', zh: '3.5百万人今天住在我们的城市里。' }
+  expect(parseImport(lines('She arrived.', '她到了。', people.en, people.zh)).paragraphPairs).toContainEqual(people)
 
   // Nor is the letter of an option.
   const asked = ['“ferry”的意思是：', 'A. 渡船', 'B. 火车']

@@ -228,7 +228,7 @@ const NAME =
 /** Says only what follows: “【参考译文】”, “EN: …”. */
 const LABEL = new RegExp(`^(?:【(?:${NAME})】[:：]?|(?:${NAME})(?:[:：]|$))\\s*`, 'i')
 /** “## 译文”: as AI chats write it. */
-const MARKED_LABEL = new RegExp(`^#{1,6}\\s+((?:${NAME})[:：]?)$`, 'i')
+const MARKED_LABEL = new RegExp(`^##\\s+((?:${NAME})[:：]?)$`, 'i')
 
 const CHINESE = '(?:(?<=[\\s|｜/／])["\'])?[“‘「『（(《【]*(?:\\d+(?:[.,]\\d+)*(?:[.、]\\s?)?|[A-Z]：)?[\\u3400-\\u9fff]'
 /** Where a line goes over to the other language: “She came. 她来了。”, two columns, “她来了。She came.” But “mend v. 修补” and “A. 修补” are no sentences. */
@@ -261,7 +261,7 @@ function separated(lines: readonly string[]): Separated {
   const english = rows.filter(({ language }) => language === 'en')
   const chinese = rows.filter(({ language, text }) => language === 'zh' && !EXPLANATION.test(text) && !quotesEnglish(text))
   // Questions below a text have numbers of their own. “能帮我个忙吗？” translates “I wonder if you could help me.”
-  const hasNumber = (text: string) => /^\d+[.．、]/.test(text)
+  const hasNumber = (text: string) => /^\d+[.．、](?!\d)/.test(text)
   const found = matchParagraphs(english, chinese).filter(
     ({ en, zh }) => zh[0].at < en[0].at || !hasNumber(textOf(zh)) || hasNumber(textOf(en)),
   )
