@@ -114,12 +114,13 @@ export async function readArticle() {
   run = mine
   drawControls()
   const { content: text, lineBreaks } = speech
+  const language = languageOf(text)
   let said = 0
   try {
     for (const paragraph of paragraphs(text, lineBreaks)) {
       for (const chunk of readingSpeechChunks(paragraph)) {
-        // An English voice is silent at the Chinese notes between English paragraphs, or spells them.
-        const lang = languageOf(chunk) === 'zh' ? 'zh-CN' : state.settings.accent
+        // An English voice is silent at the Chinese notes between English paragraphs, or spells them. A number alone is read as the text is.
+        const lang = (/\p{L}/u.test(chunk) ? languageOf(chunk) : language) === 'zh' ? 'zh-CN' : state.settings.accent
         await say(chunk, lang, mine, at => markSpoken(said + signs(chunk.slice(0, at))))
         said += signs(chunk)
       }

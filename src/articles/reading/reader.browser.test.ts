@@ -130,22 +130,29 @@ test('reading aloud marks the word, and goes on from it at another speed', async
   expect(said).toHaveLength(3)
 })
 
-test('each sentence is read aloud in its own language', async () => {
-  await save('ann', {
-    id: 'notes',
-    title: 'Notes',
-    content: 'Look before you leap. 三思而后行。\nD. Haste makes waste\n【答案】欲速则不达。',
-  })
+test.each([
+  [
+    'Look before you leap. 三思而后行。\nD. Haste makes waste\n【答案】欲速则不达。',
+    [
+      ['Look before you leap.', 'en-US'],
+      ['三思而后行。', 'zh-CN'],
+      ['D. Haste makes waste', 'en-US'],
+      ['【答案】欲速则不达。', 'zh-CN'],
+    ],
+  ],
+  [
+    '今年是哪一年？2027。',
+    [
+      ['今年是哪一年？', 'zh-CN'],
+      ['2027。', 'zh-CN'],
+    ],
+  ],
+])('each sentence is read aloud in its own language, and a number in that of the text: %s', async (text, said) => {
+  await save('ann', { id: 'notes', title: 'Notes', content: text })
   await load(true)
   openArticle('notes')
-  await vi.waitFor(() => expect(word('leap')).toBeTruthy())
+  await vi.waitFor(() => expect(content().textContent).toContain(said[0][0]))
   content().querySelector<HTMLElement>('[data-reader-speak]')!.click()
-  const said = [
-    ['Look before you leap.', 'en-US'],
-    ['三思而后行。', 'zh-CN'],
-    ['D. Haste makes waste', 'en-US'],
-    ['【答案】欲速则不达。', 'zh-CN'],
-  ]
   for (const one of said) {
     await vi.waitFor(() => expect([voice.text, voice.lang]).toEqual(one))
     voice.onend?.(new Event('end') as SpeechSynthesisEvent)
