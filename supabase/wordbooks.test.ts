@@ -290,6 +290,14 @@ test('a next version that was given in advance takes the place of the one before
     update user_word_progress set updated_at = now() where user_id = '${student}'`)
   expect(await states()).toEqual(['expired', 'active'])
   expect(await shown()).toEqual([2])
+  // The old one is given again, and once more after the next one was given in advance.
+  await give(book.revision_id, '2026-01-01')
+  await give((next as Answer).revision_id, '2199-01-01')
+  await give(book.revision_id, '2026-01-01')
+  await base.db.exec(`
+    update user_wordbook_assignments set start_date = '2026-01-02' where start_date = '2199-01-01';
+    update user_word_progress set updated_at = now() where user_id = '${student}'`)
+  expect(await shown()).toEqual([1])
   await base.db.exec(`delete from user_word_progress where user_id = '${student}'`)
   await base.call(teacher, 'library_delete_wordbook', { p_wordbook_id: book.wordbook_id })
 })

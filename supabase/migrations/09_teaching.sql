@@ -436,8 +436,8 @@ begin
   select 'unmatched', user_entry_id from public.user_unmatched_marks where user_id = p_learner_id and is_mastered_override;
 end $$;
 
--- What a student has learned of the word books that were assigned, entry by entry: of each book, in the version that was given last and in those
--- that still run. One that grows every week is given dozens of times.
+-- What a student has learned of the word books that were assigned, entry by entry: of each book, in the versions that still run, else in the one
+-- that was given last. One that grows every week is given dozens of times.
 create function public.get_student_assigned_wordbook_progress(p_student_id uuid)
 returns table (student_id uuid, assignment_id uuid, assignment jsonb, wordbook jsonb, revision_item_id uuid, content_type text,
   content_id uuid, progress jsonb, is_mastered_override boolean)
@@ -490,7 +490,7 @@ begin
   where given.student_id = p_student_id and (given.status = 'active' or given.id = any (array(
     select distinct on (version.wordbook_id) latest.id
     from public.user_wordbook_assignments latest join public.user_wordbook_revisions version on version.id = latest.revision_id
-    where latest.student_id = p_student_id order by version.wordbook_id, latest.status = 'cancelled', latest.created_at desc
+    where latest.student_id = p_student_id order by version.wordbook_id, latest.status <> 'active', latest.status = 'cancelled', latest.created_at desc
   )));
 end $$;
 
