@@ -153,10 +153,12 @@ const classDay = {
 
 /** What several learners have learnt since this day. Oldest day first. */
 export const getDaysOfClass = (userIds: readonly string[], since: StudyDay, options?: CallOptions): Promise<(typeof classDay)[]> =>
-  inBatches(userIds, ids => {
-    const path = select('study_daily', classDay) + at`&user_id=in.(${ids})&study_date=gte.${since}&order=study_date,user_id`
-    return cloud.pagedRest(path, 500, options)
-  })
+  withKnownColumns(Object.keys(classDay), LATER_DAILY, columns =>
+    inBatches(userIds, ids => {
+      const path = select('study_daily', columns) + at`&user_id=in.(${ids})&study_date=gte.${since}&order=study_date,user_id`
+      return cloud.pagedRest(path, 500, options)
+    }),
+  )
 
 export async function getOwnDaily(since?: string | null): Promise<rows.Remote<rows.PastDayRow>[]> {
   const { user, identity: sessionIdentity } = await cloud.learningWriteContext()
