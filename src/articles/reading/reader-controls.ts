@@ -12,7 +12,7 @@ import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { rememberPlace, returnToText } from './places.ts'
 import { markSpoken, shown } from './reader.ts'
-import { languageOf, paragraphs, readingSpeechChunks } from './sentences.ts'
+import { languageOf, languageWithin, paragraphs, readingSpeechChunks } from './sentences.ts'
 
 /** Reading aloud, its speed, and the size of the text. */
 
@@ -119,8 +119,8 @@ export async function readArticle() {
   try {
     for (const paragraph of paragraphs(text, lineBreaks)) {
       for (const chunk of readingSpeechChunks(paragraph)) {
-        // An English voice is silent at the Chinese notes between English paragraphs, or spells them. A number alone is read as the text is.
-        const lang = (/\p{L}/u.test(chunk) ? languageOf(chunk) : language) === 'zh' ? 'zh-CN' : state.settings.accent
+        // An English voice is silent at the Chinese notes between English paragraphs, or spells them.
+        const lang = languageWithin(chunk, language) === 'zh' ? 'zh-CN' : state.settings.accent
         await say(chunk, lang, mine, at => markSpoken(said + signs(chunk.slice(0, at))))
         said += signs(chunk)
       }

@@ -139,19 +139,23 @@ test.each([
       ['D. Haste makes waste', 'en-US'],
       ['【答案】欲速则不达。', 'zh-CN'],
     ],
+    1,
   ],
   [
-    '今年是哪一年？2027。',
+    '今年是哪一年？2027。\n1949',
     [
       ['今年是哪一年？', 'zh-CN'],
       ['2027。', 'zh-CN'],
+      ['1949', 'zh-CN'],
     ],
+    0,
   ],
-])('each sentence is read aloud in its own language, and a number in that of the text: %s', async (text, said) => {
+])('each sentence is read aloud in its own language, and a number in that of the text: %s', async (text, said, inTheOther) => {
   await save('ann', { id: 'notes', title: 'Notes', content: text })
   await load(true)
   openArticle('notes')
   await vi.waitFor(() => expect(content().textContent).toContain(said[0][0]))
+  expect(content().querySelectorAll('p[lang]')).toHaveLength(inTheOther)
   content().querySelector<HTMLElement>('[data-reader-speak]')!.click()
   for (const one of said) {
     await vi.waitFor(() => expect([voice.text, voice.lang]).toEqual(one))

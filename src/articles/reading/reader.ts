@@ -8,7 +8,7 @@ import { alignSentences, type SentenceRow } from '../translation/align.ts'
 import { hasLineParagraphs } from '../translation/translation-text.ts'
 import { stopReading } from './reader-controls.ts'
 import { closeSentence, openSentence } from './sentence-sheet.ts'
-import { languageOf, readingText, wordMarkup } from './sentences.ts'
+import { languageOf, languageWithin, readingText, wordMarkup } from './sentences.ts'
 import type { Section } from './works.ts'
 
 /** The text on the reading page, and what taps and presses on it do. */
@@ -98,7 +98,7 @@ export function markup(section: Section): Markup {
   const draw = ({ sentences, translation }: Paragraph) => {
     // A task or an explanation may be in the other language; “harbour 港口” belongs to an English text.
     const { paragraphText } = sentences[0]
-    const own = language === 'en' && /^[^\u3400-\u9fff]*[A-Za-z]{2}/.test(paragraphText) ? 'en' : languageOf(paragraphText)
+    const own = language === 'en' && /^[^\u3400-\u9fff]*[A-Za-z]{2}/.test(paragraphText) ? 'en' : languageWithin(paragraphText, language)
     const between = (before: string, next: string) => (own === 'en' || (/[!-~]$/.test(before) && /^\w/.test(next)) ? ' ' : '')
     return html`<p ${own !== language && html`lang="${to}"`}>${sentences.map(({ id, text }, i) => html`${i > 0 && between(sentences[i - 1].text, text)}<span data-reader-sentence="${id}">${text}</span>`)}</p>${
       translation && html`<p class="beside" lang="${to}">${translation}</p>`

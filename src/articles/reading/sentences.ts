@@ -10,6 +10,12 @@ export { sentencesOfEach, splitSentences }
 
 export const languageOf = (text: string): Language => (detectLanguage(text) === 'zh' ? 'zh' : 'en')
 
+/** The language of a part; a number alone has that of the text around it. */
+export function languageWithin(part: string, around: Language): Language {
+  const language = detectLanguage(part)
+  return language === 'und' ? around : language
+}
+
 const trimmed = (pieces: readonly string[]) => pieces.map(piece => piece.trim()).filter(Boolean)
 
 /** `lineBreaks`: every line is a paragraph; otherwise a blank line ends one. */
