@@ -127,6 +127,8 @@ function* merged(first: Iterable<Distractor>, second: Iterator<Distractor>): Gen
 export const isPersonal = (target: QuestionItem, options: DistractorOptions) =>
   target.contentType === 'word' && Boolean(options.confusionRelations || options.personalConfusionStats)
 
+const isPhrase = (kind: string) => kind.startsWith('phrase ')
+
 /**
  * The items that can stand beside the target, the best distractors first. Only those that stand out in some way are
  * compared with each other; the rest of the book follows in its own order, as far as it is asked for.
@@ -150,7 +152,7 @@ export function distractorsFor(
   const previous = withIds(options.previousDistractorIds)
   const excluded = withIds(options.excludedDistractorIds)
   const confused = new Set(options.confusionWords?.flatMap(word => pool.byText(keyOf(word))))
-  const similar = kind === 'phrase' ? new Map<number, number>() : pool.similarTo(text, SIMILAR_SPELLING)
+  const similar = isPhrase(kind) ? new Map<number, number>() : pool.similarTo(text, SIMILAR_SPELLING)
   const personalNames = personal ? [...namesIn(confusionRelations), ...namesIn(personalConfusionStats)] : []
   const related = personalNames.flatMap(name => [...pool.byId(name), ...pool.byText(name)])
 
@@ -163,7 +165,7 @@ export function distractorsFor(
   }
   const likeness = (position: number) => {
     const other = pool.kindOf(position)
-    return other === kind ? 2 : (other === 'phrase') === (kind === 'phrase') ? 3 : 4
+    return other === kind ? 2 : isPhrase(other) === isPhrase(kind) ? 3 : 4
   }
 
   const rank = (position: number): Distractor => {

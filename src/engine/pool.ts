@@ -39,7 +39,8 @@ export interface Pool {
 const isPhrase = (text: string) => /[^/] (?!\/)/.test(text.replace(/ ?\([^()]*\) ?/g, ' ').trim())
 
 /** What wrong options have in common with the right one: a phrase among words would tell the answer, as would a word that is written twice. */
-export const kindOf = (item: QuestionItem) => (isPhrase(item.word) ? 'phrase' : item.word.includes(' ') ? 'twice' : partOfSpeech(item))
+export const kindOf = (item: QuestionItem) =>
+  isPhrase(item.word) ? `phrase ${partOfSpeech(item)}` : item.word.includes(' ') ? 'twice' : partOfSpeech(item)
 
 /**
  * Whether an item can stand beside one of this type. A list of one's own is asked from itself, whatever is known of its entries: among phrases of
