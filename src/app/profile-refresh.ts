@@ -41,7 +41,7 @@ interface RefreshOptions {
 
 const PAUSE_MS = 15_000
 /** Who stays on this page while another device studies hears of it this late at most. */
-const NEWS_MS = 60_000
+const LOOK_MS = 60_000
 const FULL_PULL_MS = 15 * 60_000
 /** A refresh that has failed is repeated by itself, each time later, and what it would have sent goes without it. */
 const RETRY_MS = 15_000
@@ -77,7 +77,7 @@ export async function refreshCloudProfileIfNeeded({ forceRequest, forceFullSync 
 /** Sends the answers that wait. The learner is in the middle of a session: now and then it also looks what other devices have learned. */
 export async function sendAndLook(): Promise<void> {
   await flushCloudSync()
-  if (state.route === 'study' && isPast(requestedAt, NEWS_MS)) await refreshCloudProfileIfNeeded()
+  if (state.route === 'study' && isPast(requestedAt, LOOK_MS)) await refreshCloudProfileIfNeeded()
 }
 
 /** Brings the page, the account and the backend together. Never fails. */

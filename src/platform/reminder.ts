@@ -67,14 +67,14 @@ function isOpenToday() {
   return enabled && browserNotificationPermission() === 'granted' && lastNotifiedDay !== localDateKey()
 }
 
-const NEWS_MS = 10_000
+const CATCH_UP_MS = 10_000
 const newest = latest()
 
 /** A page in the background is still as it was left: on an earlier day, perhaps, and without what was learned on another device since. */
 async function catchUp() {
   refreshStudyDayOnForeground()
   try {
-    await inTime(() => features.profileRefresh.refreshCloudProfileIfNeeded({ forceRequest: true }), NEWS_MS)
+    await inTime(() => features.profileRefresh.refreshCloudProfileIfNeeded({ forceRequest: true }), CATCH_UP_MS)
   } catch (error) {
     console.warn('The reminder counts what this device knows', error)
   }
