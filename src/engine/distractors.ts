@@ -152,7 +152,9 @@ export function distractorsFor(
   const previous = withIds(options.previousDistractorIds)
   const excluded = withIds(options.excludedDistractorIds)
   const confused = new Set(options.confusionWords?.flatMap(word => pool.byText(keyOf(word))))
-  const similar = isPhrase(kind) ? new Map<number, number>() : pool.similarTo(text, SIMILAR_SPELLING)
+  // “depend on” looks like “depend”, but means the same.
+  const alike = isPhrase(kind) ? [] : [...pool.similarTo(text, SIMILAR_SPELLING)]
+  const similar = new Map(alike.filter(([position]) => !isPhrase(pool.kindOf(position))))
   const personalNames = personal ? [...namesIn(confusionRelations), ...namesIn(personalConfusionStats)] : []
   const related = personalNames.flatMap(name => [...pool.byId(name), ...pool.byText(name)])
 

@@ -69,15 +69,17 @@ describe('every question', () => {
       ...list('unmatched', 'prefer ... to 宁愿；be good at (doing) 擅长；in front of 在前面'),
       ...list('phrase', 'sign up 报名'),
     ]
-    const words = [...list('unmatched', 'colour (color) 颜色；plane / airplane 飞机'), ...list('word', 'debate 辩论；movement 动作')]
+    const words = [...list('unmatched', 'colour (color) 颜色；plane / airplane 飞机'), ...list('word', 'prefer 偏爱；movement 动作')]
     const official = [item('o', 'due to', '由于', 'phrase'), item('w', 'harvest', '收获')]
     const own = [...words, ...phrases].map((entry, sourceOrder) => ({ ...entry, sourceOrder: sourceOrder + 10 }))
     const texts = (items: readonly QuestionItem[]) => items.map(({ word }) => word).sort()
     for (const alike of [phrases, words]) {
       for (const { contentId } of alike) {
         const target = own.find(entry => entry.contentId === contentId)!
-        const { options } = generateQuestion(target, own, 'zh_to_en')
-        expect(texts(options.map(({ content }) => content))).toEqual(texts(alike))
+        for (const direction of directions) {
+          const { options } = generateQuestion(target, own, direction)
+          expect(texts(options.map(({ content }) => content))).toEqual(texts(alike))
+        }
       }
     }
     // The only phrase of a list has its words beside it, and its only word the phrases.
