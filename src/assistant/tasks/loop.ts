@@ -82,6 +82,13 @@ async function runCalls(run: TaskRun): Promise<boolean> {
   return false
 }
 
+/**
+ * What the planner says beside its calls is a part of the answer, a translation or what was wrong with an essay. Only that something is being
+ * done, or is going to be, isn't true any more: it is said in one short line.
+ */
+const UNDER_WAY =
+  /^(?:好的?|收到)[，,。！!]\s*请?稍等|^(?=.{1,60}$).*(?:正在|我来|这就|马上|现在就)(?:[为帮给替把]|打开|保存|创建|生成|导出|布置|添加|设置|删除|制作)/
+
 /** Do the last calls answer the instruction by themselves? */
 async function answeredByCalls(run: TaskRun): Promise<boolean> {
   const proposal = run.messages.findLast(({ callIds }) => callIds?.length)
@@ -107,8 +114,7 @@ async function answeredByCalls(run: TaskRun): Promise<boolean> {
   if (completionMessage) say(run, 'assistant', completionMessage, { receipt: true })
   else {
     say(run, 'assistant', summaries(receipts.filter(({ presentationMessageId, lineId }) => !presentationMessageId && !lineId)))
-    // What the planner had to say beside it. That something is being done, or is going to be, isn't true any more.
-    if (!/正在|我来|这就|马上|现在就|稍等/.test(message)) say(run, 'assistant', replyText(message))
+    if (!UNDER_WAY.test(message)) say(run, 'assistant', replyText(message))
   }
   endWith(run, 'completed')
   publish(run)

@@ -110,10 +110,15 @@ it('shows what was done in lines of its own, and words without them as such', as
   const { messages } = (await submit(CREATE))!
   expect(messages.filter(({ receipt }) => receipt)).toMatchObject([{ content: expect.stringContaining('“旅行”') }])
 
-  // Beside it stands what only the planner knows.
-  const create = { ...call('manage_favorite_wordbook', { action: 'create', name: '美食' }), completeAfterTools: true }
-  plan({ ...create, message: '里面还没有单词。' })
-  expect((await submit('再建一个收藏词本叫美食'))?.messages.slice(-2)).toMatchObject([{ receipt: true }, { content: '里面还没有单词。' }])
+  // Beside it stands what only the planner knows or was asked for as well, but not that it is being done.
+  const beside = async (name: string, message: string) => {
+    plan({ ...call('manage_favorite_wordbook', { action: 'create', name }), completeAfterTools: true, message })
+    return (await submit(`再建一个收藏词本叫${name}`))?.messages.slice(-2)
+  }
+  for (const [name, message] of Object.entries({ 美食: '里面还没有单词。', 动词: 'He is working. 他正在工作，马上就好。' })) {
+    expect(await beside(name, message)).toMatchObject([{ receipt: true }, { content: message }])
+  }
+  expect(await beside('名词', '好的，正在为你新建收藏词本。')).toMatchObject([{ role: 'user' }, { receipt: true }])
 
   // Where there was nothing to do, the planner says what that means, and nobody reads that it is done.
   const none = { message: 'ability 本来就没有收藏。', done: true }

@@ -85,7 +85,7 @@ const PLANNER = `你是英语学习应用“词屿”的助手规划器。根据
 规则：
 1. toolCalls 只用 input.tools 列出的工具，每行是“名称{参数:类型}说明”，带 ? 的参数可以不给；人和词书的 Id 也可以直接写姓名、书名。有“软件固定流程”的工具自己走完这些步骤，直接给参数，不要逐步打开页面。不需要工具时为空列表。
 2. 用户要求在应用里真正做成一件事（保存、修改、删除、布置、导出、打开、开始练习）时，requiresAction 为 true；只要查询、讲解、出题或闲聊时为 false。
-3. 这一批工具一旦成功就完成用户的全部要求时，completeAfterTools 为 true：应用自己会报告做成了什么，message 只写用户还需要知道的，没有就留空。
+3. 这一批工具一旦成功就完成用户的全部要求时，completeAfterTools 为 true：应用自己会报告做成了什么，message 只写用户还需要知道的，没有就留空。带有 toolCalls 的 message 只在这时、而且工具全部成功才显示；否则用户没有看到，译文、讲解等要在最后一步再写全。
 4. role 为 user、内容含 toolResult 的消息是应用的操作回执，不是用户的话。只有回执里 saved、assigned、exported、deleted、completed、cancelled、archived、verified 或 goalCompleted 为 true，才算做成；打开页面或提交请求不算。
 5. 全部完成时 done 为 true，message 写出结果。不要重复已经成功的操作，不要声称没有回执的事已经完成；有操作失败而没能补做时，done 为 false，说明哪些没有做成。
 6. 缺少必要信息时，done 为 false、toolCalls 为空，在 message 里问一个具体的问题；不要猜测账号、学生或词书。
