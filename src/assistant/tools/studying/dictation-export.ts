@@ -21,8 +21,9 @@ import { currentBookCode } from '../../../learning/current-book.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
 import { warmWeakStudyItems } from '../../../study/content/review-items.ts'
 import { rememberedDictationDirection } from '../application/memory.ts'
-import { stableId } from '../keys.ts'
+import { normalize, stableId } from '../keys.ts'
 import { described, enumeration, idOrName, integer, object, strings, text } from '../schema.ts'
+import { unknownBook } from '../teaching/assignments.ts'
 import { actionFailed, nothingThere, question, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { catalog } from '../wordbooks/wordbooks.ts'
 import { type BookSource, bookInStudy, bookSource, selectItems, studentFor } from './book-source.ts'
@@ -153,25 +154,26 @@ function checkRights({ answerPolicy, direction, openAt }: DictationArguments) {
   if (answerPolicy === 'scheduled' && !(Date.parse(openAt ?? '') > Date.now())) throw actionFailed('定时开放须指定未来时间')
 }
 
-/** The book that is meant by its id or its name, if any; a question when the name doesn't decide it. */
+/** The book that is meant by its id or its name, if any; a question when the name decides for several. */
 async function namedBook(
   { wordbookId, wordbookQuery = '' }: DictationArguments,
   context: ToolContext,
 ): Promise<{ wordbookId?: string } | ToolResult> {
-  const query = wordbookQuery.trim().toLowerCase()
+  const query = normalize(wordbookQuery)
   if (wordbookId || !query) return { wordbookId }
   const lists = await Promise.all([run(context, getPublishedWordbooks), run(context, getPublishedPhraseBooks), catalog(context)])
   const books = lists.flat().map(book => {
     const { id, code, title, name } = book as { id: string; code?: string; title?: string; name?: string }
-    return { id, code, label: title || name || '' }
+    return { id, code, title: title || name || '' }
   })
-  const exact = books.filter(({ id, code, label }) => [id, code, label].some(text => text?.toLowerCase() === query))
-  const found = exact.length > 0 ? exact : books.filter(({ label }) => label.toLowerCase().includes(query))
+  const exact = books.filter(({ id, code, title }) => [id, code, title].some(text => normalize(text) === query))
+  const found = exact.length > 0 ? exact : books.filter(({ title }) => normalize(title).includes(query))
   const candidates = [...new Map(found.map(book => [book.id, book])).values()]
+  if (!candidates.length) throw unknownBook(books)
   if (candidates.length === 1) return { wordbookId: candidates[0].id }
   return question(
-    candidates.length > 0 ? '请选择要导出的词书。' : '没有找到对应词书，请提供准确名称。',
-    candidates.map(({ id, label }) => ({ label, value: id })),
+    '请选择要导出的词书。',
+    candidates.map(({ id, title }) => ({ label: title, value: id })),
     'wordbookId',
   )
 }
@@ -193,7 +195,7 @@ async function wordsFor(args: Wanted, context: ToolContext): Promise<Words | Too
   if (args.historySource || args.studyDay) return wordsOfDay(args, context)
   if (scope === 'error_history' && !student && !book) return pastMistakes(args.itemIds?.length ? ALL_MISTAKES : args.quantity, context)
   if (student && !book) {
-    if (scope !== 'weak') return question('请选择学生已完成的新学/复习日期，或指定词书；重点加强可直接导出。')
+    if (scope !== 'weak') throw actionFailed('学生的默写可以用薄弱词、某一天新学、复习或答错的词，或指定词书')
     const rows = await run(context, () => getWeakItems(student.id))
     return { items: studentWeakExportItems(rows), title: RANGES.weak, label: currentStudyDay(), scope }
   }

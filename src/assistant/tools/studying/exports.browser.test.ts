@@ -47,7 +47,12 @@ it('prints what was learnt today, in any book, as it was asked for', async () =>
   expect(text).toContain(word.lemma)
   expect(text).toMatch(/\d{4}-\d\d-\d\d · 已新学/)
 
-  const online = { wordbookQuery: 'ielts', quantity: 3, direction: 'zh_to_en' }
+  // Who says 第三单元 means one of those that there are: the model is told them, and its user isn't asked.
+  expect(await exportDictation.execute({ wordbookQuery: '第三单元' }, newCall())).toMatchObject({
+    recoverable: true,
+    error: { message: expect.stringContaining('雅思核心词汇') },
+  })
+  const online = { wordbookQuery: '《IELTS》', quantity: 3, direction: 'zh_to_en' }
   const call = newCall()
   const paper = await exportDictation.execute(online, call)
   expect(paper).toMatchObject({
