@@ -148,7 +148,8 @@ async function newTexts(change: ArticleTexts & { articleId: string }, context: T
   const texts = Object.entries({ content, translation }).flatMap(([part, given]) => {
     if (given === undefined) return []
     const before = String(article[part] ?? '')
-    const text = wholeText(given, [before])
+    // A first translation has been shown in the chat, as a new article has.
+    const text = wholeText(given, before ? [before] : context.chat)
     if (text !== given && text === before) {
       throw new AppError('和原文一样，没有修改', { code: 'INVALID_ARGUMENTS', recoverable: true })
     }

@@ -75,7 +75,7 @@ async function importOne(workflow: Workflow, args: ValueOf<typeof importSchema>)
     saved: true,
     verified: true,
     imported: true,
-    translated: translate,
+    translated: translationLength(article) > 0,
     articleId,
     revision: article.revision,
     summary: translate ? `已导入《${title}》并保存全文翻译` : `已导入《${title}》`,
