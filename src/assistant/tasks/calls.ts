@@ -85,7 +85,7 @@ export function prepareCalls(run: TaskRun, proposed: readonly unknown[]): CallRe
 /** A moment as the model has to speak of it: in China, where it may be the next day already, and without its fractions. */
 const readable = (value: unknown) =>
   JSON.parse(JSON.stringify(value), (name, field) =>
-    /(?:_at|At)$/.test(name) && typeof field === 'string' && /^\d{4}-\d\d-\d\dT/.test(field)
+    /(?:_at|At)$/.test(name) && (typeof field === 'number' ? field > 1e12 : /^\d{4}-\d\d-\d\dT/.test(field))
       ? new Date(field).toLocaleString('sv-SE', { timeZone: 'Asia/Shanghai' }).slice(0, 16)
       : field,
   )

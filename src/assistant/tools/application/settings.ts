@@ -79,8 +79,8 @@ const CHECKS: Record<string, Check> = {
   detailReadAloudMode: [among(DETAIL_READ_ALOUD_MODES), '朗读方式无效', '朗读方式'],
   itemStudyTabOrder: [isOrder, '词条资料顺序无效', '词条资料顺序'],
   wordbookPrompt: [isPrompt, '提示词不能超过6000字', '词书提示词'],
-  selectedBookCode: [isCode, NO_BOOK, '单词书'],
-  selectedPhraseBookCode: [isCode, NO_BOOK, '词组书'],
+  selectedBookCode: [isCode, NO_BOOK, '正在背的词书'],
+  selectedPhraseBookCode: [isCode, NO_BOOK, '正在背的词书'],
   completeWordbookPrompt: [isPrompt, '提示词不能超过6000字', '完整词条提示词'],
   reminder: [isReminder, '提醒时间无效', '每日提醒'],
 }
@@ -150,7 +150,7 @@ const SETTINGS_HELP = [
     .map(([key, { name }]) => key + name)
     .join('/')}`,
   `detailReadAloudMode ${DETAIL_READ_ALOUD_MODES.join('/')}；itemStudyTabOrder [${ITEM_STUDY_TABS}]`,
-  'wordbookPrompt、completeWordbookPrompt 文字；selectedBookCode、selectedPhraseBookCode 官方词书名或code；reminder {enabled,hour,minute}，不改的可省略',
+  'wordbookPrompt、completeWordbookPrompt 文字；selectedBookCode、selectedPhraseBookCode 官方词书名或code（一次只背一本，单词和词组也不能一起背）；reminder {enabled,hour,minute}，不改的可省略',
 ].join('；')
 
 const promptsIn = ({ wordbookPrompt, completeWordbookPrompt }: Record<string, unknown>) =>
