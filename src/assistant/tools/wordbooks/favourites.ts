@@ -60,8 +60,8 @@ async function keptItems(context: ToolContext, given: readonly Record<string, un
 }
 
 const REMOVAL = /移出|移除|删|去掉|取消收藏|不(?:要|用)?收藏/
-/** A question, or a longer text that may be somebody else's. */
-const NO_ORDER = /[?？吗\n]/
+/** A question, a longer text that may be somebody else's, or a wish to have it in another book. */
+const NO_ORDER = /[?？吗\n]|[移挪放加换]到|[放加]进/
 
 /** Has the user written that this word is to go? */
 const wantsItGone = (word: string, said: readonly string[]) =>
@@ -160,7 +160,8 @@ const quoted = (words: readonly string[]) => words.map(word => `“${word}”`).
 export const changeFavorite = tool({
   name: 'change_favorite',
   title: '修改收藏',
-  description: '将指定词条一次全部加入或移出收藏词本，使用原收藏数据通道。',
+  description:
+    '将指定词条一次全部加入或移出收藏词本，使用原收藏数据通道。一个词只在一个收藏词本里：要移到另一本，只需add到那一本；remove后就不再收藏。',
   inputSchema: object(
     { action: enumeration(['add', 'remove']), items: { ...list(itemSchema, 200), minItems: 1 }, wordbookId: idOrName('favourites') },
     ['action', 'items'],
@@ -170,9 +171,12 @@ export const changeFavorite = tool({
   confirmation: {
     when: ({ action }) => action === 'remove',
     async subject({ items, wordbookId }, context) {
-      const words = (await keptItems(context, items)).map(({ word }) => word)
-      const book = personalWordbooks().find(({ id }) => id === wordbookId)
-      return words.every(word => wantsItGone(word, context.said)) ? null : `将${quoted(words)}移出${book ? `“${book.name}”` : '收藏'}`
+      const found = await keptItems(context, items)
+      const words = found.map(({ word }) => word)
+      // Where no book is named, they leave the ones that have them now: a moment ago they may have been put there.
+      const from = wordbookId ? [wordbookId] : found.flatMap(({ target }) => getPersonalWordbookMemberships(target))
+      const names = personalWordbooks().flatMap(({ id, name }) => (from.includes(id) ? name : []))
+      return words.every(word => wantsItGone(word, context.said)) ? null : `将${quoted(words)}移出${quoted(names) || '收藏'}`
     },
     otherwise: '移出收藏',
   },
