@@ -5,8 +5,8 @@ const ENGLISH = /[A-Za-z][A-Za-z'’-]*/g
 
 /** “v. (~, ~) 开始”, “(美 ~) n. 中心”: how the word is written. */
 const OWN_FORMS = /\s*[(（](?:[英美]|[^()（）\u4e00-\u9fff])*~[^()（）\u4e00-\u9fff]*[)）]/g
-/** “~ ~ 开始”, “~；~ 躺”: forms of the word that stood before its meaning. */
-const FIRST_FORMS = /^[\s=~,，;；/—–-]*~[\s,，;；/—–-]+(?=(?:[a-z]+\. ?)*[\u4e00-\u9fff])(?!的)/
+/** “~ ~ 开始”, “~；~ 躺；~ ~ 说谎”: forms of the word that stood before one of its meanings. */
+const FIRST_FORMS = /(?<=^|；)[\s=~,，;；/—–-]*~[\s,，;；/—–-]+(?=(?:[a-z]+\. ?)*[\u4e00-\u9fff])(?!的)/g
 
 const isForm = (text: string, word: string) => exampleLookupVariants(text).includes(word) || isWrittenAs(text.toLowerCase(), word)
 

@@ -217,6 +217,7 @@ it('never says its word in its own meaning', () => {
     ['barely', 'adv. 勉强 He could barely read.', 'adv. 勉强 He could ~ read.'],
     ['get rid of', '摆脱 We got rid of it.', '摆脱 We ~ it.'],
     ["make up one's mind", '下定决心 She made up her mind.', '下定决心 She ~ her ~.'],
+    ['hang', 'hung hung 悬挂；hanged hanged 绞死', '悬挂；绞死'],
     ['pick up', '捡起 I’ll pick you up.', '捡起 I’ll ~ you ~.'],
     ['prevent sb. from doing sth.', '阻止 Rain prevented us from going out.', '阻止 Rain ~ us ~ going out.'],
     ['be good at', '擅长 I’m good at math.', '擅长 I’m ~ math.'],
