@@ -127,6 +127,8 @@ function beginsChinese(text: string): boolean {
 const IN_BRACKETS = /^([^A-Za-z]+)[(（]([^()（）]+)[)）]$/
 /** “1 放弃 abandon 2 能力 ability” */
 const NEXT_NUMBER = new RegExp(`(?<=[A-Za-z.)] )\\d{1,4} (?=[${HAN}])`, 'g')
+/** What parts a meaning from the English behind it: “分享→share”, “分享 = share”, but not “你好吗？How are you?” */
+const PARTING = /[^\p{L}\p{N}\p{Pe}\p{Pf}\p{Sc}.…。?!？！%]+$/u
 /** The entries of a line that begin in Chinese, each as two columns with the English first. */
 function turned(text: string): string {
   // Right at the beginning, a part of speech would be taken for a word.
@@ -138,7 +140,7 @@ function turned(text: string): string {
     const [, meaning, label, english] = indices.map(part)
     // Further columns, such as an example, belong to the meaning, as they do where the English comes first.
     const rest = part([index + length, found[i + 1]?.index ?? kinds.length])
-    return `${english}\t${label} ${meaning.replace(/[\s:：=,，—–_-]+$/, '')}${/\p{L}/u.test(rest) ? ` ${rest}` : ''}`
+    return `${english}\t${label} ${meaning.replace(PARTING, '')}${/\p{L}/u.test(rest) ? ` ${rest}` : ''}`
   })
   return entries.join('\t') || text
 }
