@@ -31,6 +31,19 @@ export function dateKey(value: string, label: string): string {
 /** A text as names, addresses and words are compared: without the marks in which the application tells of them, 《第一课》 and “王芳”. */
 export const normalize = (value: unknown) => wordKey(String(value ?? '').replace(/^\s*[《“"]+|[》”"]+\s*$/g, ''))
 
+/**
+ * Are the letters of what somebody says in the name, in this order? 高考词汇 may be 高考核心词汇 as well as 2027天津高考词汇. Only for official books:
+ * among one's own, 第三单元 would be 第十三单元.
+ */
+export function isShortFor(said: unknown, name: unknown): boolean {
+  const letters = normalize(name)
+  let at = 0
+  return [...normalize(said).replace(/\s/g, '')].every(letter => {
+    at = letters.indexOf(letter, at) + 1
+    return at > 0
+  })
+}
+
 const PARTS_OF_SPEECH: Record<string, string> = Object.fromEntries(
   [
     ['verb', 'v', 'vt', 'vi', 'verb', '动词'],

@@ -33,7 +33,7 @@ import { configured } from '../../../private_library/requests.ts'
 import { getSettings, patchSettings } from '../../../private_library/settings.ts'
 import { plannedTarget, setGlobalDailyTarget } from '../../../study/plan/today.ts'
 import { settingsRow } from '../../../sync/settings.ts'
-import { normalize } from '../keys.ts'
+import { isShortFor } from '../keys.ts'
 import { finders } from '../names.ts'
 import { described, freeObject, object } from '../schema.ts'
 import { studyOfficialBook } from '../studying/book-source.ts'
@@ -216,7 +216,7 @@ async function officialBook(kind: ContentKind, wanted: string, context: ToolCont
   const books = await run<OfficialBook[]>(context, kind === 'phrase' ? getPublishedPhraseBooks : getPublishedWordbooks)
   const code = kind === 'phrase' ? wanted.trim() : normalizedBookCode(wanted)
   const exact = books.find(book => [book.code, book.name].includes(code))
-  const alike = books.filter(({ name }) => normalize(name).includes(normalize(code)))
+  const alike = books.filter(({ name }) => isShortFor(code, name))
   const book = exact ?? (alike.length === 1 ? alike[0] : null)
   if (book) return book
   const names = (alike.length ? alike : books).map(({ name }) => name).join('、')

@@ -19,7 +19,7 @@ import { isManualMastered } from '../../../learning/mastery.ts'
 import { progressFor } from '../../../learning/progress.ts'
 import { getAllFavorites, getPersonalWordbookItems, getPersonalWordbooks } from '../../../private_library/favourite-lists.ts'
 import { loadWordRelations, relationsOfWord } from '../../../study/card/word-relations.ts'
-import { normalize } from '../keys.ts'
+import { isShortFor, normalize } from '../keys.ts'
 import { finders } from '../names.ts'
 import { boolean, enumeration, integer, object, type SourceRef, strings, text } from '../schema.ts'
 import { weakItems } from '../studying/learning-data.ts'
@@ -225,10 +225,9 @@ async function listed(context: ToolContext, kind: string, args: CourseArguments)
   const wanted = args.query || args.title
   if (kind === 'appendix') return { items: (await findAppendices(context, wanted)).map(appendix => ({ kind, ...appendix })) }
   if (kind === 'official_wordbook') {
-    const key = titleKey(wanted)
     const matching = (books: readonly { id: string; code: string; name: string; source_count: number }[]) =>
       books
-        .filter(({ id, code, name }) => [name, id, code].some(title => titleKey(title).includes(key)))
+        .filter(({ id, code, name }) => [id, code].some(key => key.includes(normalize(wanted))) || isShortFor(wanted, name))
         .map(({ id, code, name, source_count: count }) => ({ id, code, name, count }))
     const wordbooks = matching(await run(context, getPublishedWordbooks))
     return { wordbooks, phraseBooks: matching(await run(context, getPublishedPhraseBooks)) }

@@ -21,7 +21,7 @@ import { currentBookCode } from '../../../learning/current-book.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
 import { warmWeakStudyItems } from '../../../study/content/review-items.ts'
 import { rememberedDictationDirection } from '../application/memory.ts'
-import { normalize, stableId } from '../keys.ts'
+import { isShortFor, normalize, stableId } from '../keys.ts'
 import { described, enumeration, idOrName, integer, object, strings, text } from '../schema.ts'
 import { unknownBook } from '../teaching/assignments.ts'
 import { actionFailed, nothingThere, question, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
@@ -167,7 +167,9 @@ async function namedBook(
     return { id, code, title: title || name || '' }
   })
   const exact = books.filter(({ id, code, title }) => [id, code, title].some(text => normalize(text) === query))
-  const found = exact.length > 0 ? exact : books.filter(({ title }) => normalize(title).includes(query))
+  // Only official books have a code.
+  const isAlike = ({ code, title }: (typeof books)[number]) => (code ? isShortFor(query, title) : normalize(title).includes(query))
+  const found = exact.length > 0 ? exact : books.filter(isAlike)
   const candidates = [...new Map(found.map(book => [book.id, book])).values()]
   if (!candidates.length) throw unknownBook(books)
   if (candidates.length === 1) return { wordbookId: candidates[0].id }
