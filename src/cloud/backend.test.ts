@@ -52,6 +52,7 @@ import {
   unlinkTeacherStudent,
 } from './teaching/students.ts'
 import { createLearningTask, getLearningTasksForStudent, taskOn, updateLearningTaskStatus } from './teaching/tasks.ts'
+import { createPersonalWordbook } from './wordbooks.ts'
 
 const time = (minute: number) => new Date(Date.UTC(2026, 2, 31, 10, minute)).toISOString()
 
@@ -344,6 +345,16 @@ it('reports to a teacher what was hard on the study day, and keeps what the teac
       ...[wrong(2, 7, 13, { voided_at: new Date().toISOString() }), wrong(2, 7, 14, { first_attempt_correct: true })],
     ],
   })
+  signInAs(student)
+  const own = { input_text: 'zyxo dinner', lexical_type: 'phrase' as const, meaning_zh: '晚餐' }
+  await createPersonalWordbook({ requestId: crypto.randomUUID(), title: '生词', items: [own] })
+  const [mine] = await ask<{ id: string }[]>('service', `/rest/v1/user_vocabulary_entries?owner_id=eq.${student.id}`)
+  const [phrase] = await ask<{ id: string; display: string }[]>('service', '/rest/v1/phrases?select=id,display&limit=1')
+  const missed = (hours: number[], item: object) =>
+    hours.map(hour => ({ ...wrong(0, 7, hour, item), word_id: undefined, session_id: 's', direction: 'en_to_zh' }))
+  await ask('service', '/rest/v1/user_unmatched_learning_events', { body: missed([8, 9, 10, 11], { user_entry_id: mine.id }) })
+  await ask('service', '/rest/v1/phrase_learning_events', { body: missed([8, 9, 10], { phrase_id: phrase.id }) })
+  await ask('service', '/rest/v1/user_unmatched_word_progress', { body: { user_id: student.id, user_entry_id: mine.id, wrong_count: 4 } })
   await ask('service', '/rest/v1/study_daily', {
     body: [7, 8, 9].map(day => ({ user_id: student.id, study_date: `2026-03-0${day}`, new_words: day })),
   })
@@ -357,10 +368,12 @@ it('reports to a teacher what was hard on the study day, and keeps what the teac
 
   signInAs(teacher)
   const found = [
-    [2, 2],
-    [1, 2],
-    [0, 1],
-  ].map(([word, wrong_count]) => ({ word: words[word].lemma, wrong_count }))
+    { word: 'zyxo dinner', wrong_count: 4 },
+    { word: phrase.display, wrong_count: 3 },
+    { word: words[2].lemma, wrong_count: 2 },
+    { word: words[1].lemma, wrong_count: 2 },
+    { word: words[0].lemma, wrong_count: 1 },
+  ]
   expect(await loadDailyReport(student.id, '2026-03-07')).toMatchObject({ daily: { new_words: 7 }, topMistakes: found, note: null })
   const period = { student_id: student.id, period_start: '2026-03-02', period_end: '2026-03-08' }
   await saveTeacherNote({ ...period, report_type: 'weekly', teacher_comment: '好'.repeat(1600), next_period_plan: '' })
@@ -368,7 +381,7 @@ it('reports to a teacher what was hard on the study day, and keeps what the teac
   signInAs(student)
   const week = await loadWeeklyReport(student.id, '2026-03-02')
   expect(week).toMatchObject({ daily: [{ new_words: 7 }, { new_words: 8 }], note: { teacher_comment: '很好', next_period_plan: '复习' } })
-  expect(week.topMistakes[0]).toMatchObject({ word: words[2].lemma, wrong_count: 2 })
+  expect(week.topMistakes[0]).toMatchObject(found[0])
   expect(week.newTwice).toEqual({ words: 1, phrases: 0 })
 
   signInAs(await makeAccount('teacher'))

@@ -3,16 +3,17 @@ import { addStudyDays, studyDaySpan, timestampOf } from '../../engine/study-day.
 import type { StudyDay } from '../../engine/types.ts'
 import { cloud } from '../cloud.ts'
 import { AppError, errorStatus } from '../errors.ts'
-import { getWordsByIds } from '../learning/records.ts'
+import { getWordsByIds, getWrongAnswersByPeriod } from '../learning/records.ts'
 import { getProfilesByIds, type ProfileSummary } from '../people.ts'
-import { at, MERGE_AND_TELL, select } from '../rest.ts'
+import { at, inBatches, MERGE_AND_TELL, select } from '../rest.ts'
 import * as rows from '../rows.ts'
-import { getKnownItems, getWeakItems, insistOn, type WeakItem } from './students.ts'
+import { getKnownItems, getStudentEntries, getWeakItems, insistOn, type WeakItem } from './students.ts'
 
 export type ReportType = 'daily' | 'weekly'
 
-/** A word whose first answer was wrong most often. */
+/** A word, phrase or entry whose first answer was wrong most often. */
 export interface TopMistake {
+  /** Its own id, whichever of these it is. */
   word_id: string
   word: string
   wrong_count: number
@@ -112,19 +113,43 @@ const daysBetween = (studentId: string, first: StudyDay, last: StudyDay) =>
 
 const timesOf = (first: StudyDay, last: StudyDay) => [studyDaySpan(first)[0], studyDaySpan(last)[1]].map(time => new Date(time))
 
-/** On the study days whose answers the report counts. Of equal counts the word with the latest mistake comes first. */
+/**
+ * On the study days whose answers the report counts: words, phrases and entries that nothing official matches. Of equal counts the one with
+ * the latest mistake comes first.
+ */
 async function loadTopMistakes(studentId: string, first: StudyDay, last: StudyDay, limit: number): Promise<TopMistake[]> {
   const [start, end] = timesOf(first, last)
-  const events = await cloud.pagedRest<{ word_id: string }>(
-    select('learning_events', ['word_id', 'created_at']) +
-      at`&user_id=eq.${studentId}&first_attempt_correct=eq.false&voided_at=is.null&created_at=gte.${start}&created_at=lt.${end}` +
-      '&order=created_at.desc,event_id',
-  )
+  const { words, phrases, unmatched } = await getWrongAnswersByPeriod(start, end, { userId: studentId })
+  const missed = [
+    ...words.map(row => ({ id: row.word_id, at: timestampOf(row.created_at) })),
+    ...phrases.map(row => ({ id: row.phrase_id, at: timestampOf(row.created_at) })),
+    // What became an official word or phrase is among those.
+    ...unmatched
+      .filter(row => !row.merged_word_id && !row.merged_phrase_id)
+      .map(row => ({ id: row.user_entry_id, at: timestampOf(row.created_at) })),
+  ]
   const counts = new Map<string, number>()
-  for (const { word_id } of events) counts.set(word_id, (counts.get(word_id) ?? 0) + 1)
+  for (const { id } of missed.sort((a, b) => b.at - a.at)) counts.set(id, (counts.get(id) ?? 0) + 1)
   const most = [...counts].sort(([, a], [, b]) => b - a).slice(0, limit)
-  const words = new Map((await getWordsByIds(most.map(([id]) => id))).map(({ id, lemma }) => [id, lemma]))
-  return most.map(([word_id, wrong_count]) => ({ word_id, word: words.get(word_id) || '未知单词', wrong_count }))
+  const texts = await textsOf(
+    studentId,
+    most.map(([id]) => id),
+  )
+  return most.map(([word_id, wrong_count]) => ({ word_id, word: texts.get(word_id) || '未知单词', wrong_count }))
+}
+
+/** How the items are written, of whichever kind each is. */
+async function textsOf(studentId: string, ids: string[]): Promise<Map<string, string>> {
+  const [words, phrases, entries] = await Promise.all([
+    getWordsByIds(ids),
+    inBatches(ids, batch => cloud.rest<{ id: string; display: string }[]>(select('phrases', ['id', 'display']) + at`&id=in.(${batch})`)),
+    getStudentEntries(studentId, ids),
+  ])
+  return new Map([
+    ...words.map(({ id, lemma }) => [id, lemma] as const),
+    ...phrases.map(({ id, display }) => [id, display] as const),
+    ...entries.map(({ user_entry_id, display_text }) => [user_entry_id, display_text] as const),
+  ])
 }
 
 /** The latest, whichever teacher wrote it, or a certain teacher's. */
