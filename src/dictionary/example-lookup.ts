@@ -52,12 +52,14 @@ function ipaMarkup(word: string, { item, result }: ExampleLookupMatch) {
 
 /** `settled`: no item is looked for any more. */
 function foundMarkup(rawWord: string, match: ExampleLookupMatch, settled: boolean): Markup {
-  const { item, result } = match
+  const { item, result, itself } = match
   const word = item?.word || result?.display_text || rawWord
   return html`${headMarkup(word)}
     ${word !== rawWord && html`<small>例句词形：<span lang="en">${rawWord}</span></small>`}
     ${ipaMarkup(word, match)}
-    <p class="meaning">${meaningMarkup(item ?? result?.meaning_zh.trim() ?? '', '暂未收录')}</p>
+    <p class="meaning">${meaningMarkup(item ?? result?.meaning_zh.trim() ?? '', '暂未收录')}${
+      itself && html`<small><span lang="en">${itself.display_text}</span> 也指</small>${meaningMarkup(itself.meaning_zh)}`
+    }</p>
     ${
       item || !settled
         ? html`<button class="button primary wide" type="button" data-action="example-word-detail">查看完整详情</button>`

@@ -17,6 +17,8 @@ import * as searchPack from './search-pack.ts'
 export interface ExampleLookupMatch {
   item: StudyItem | null
   result: DictionarySearchResult | null
+  /** The word itself, where a form of another was found: “used” isn't only from “use”, nor “left” from “leave”. */
+  itself?: DictionarySearchResult
 }
 
 interface ExampleLookupOptions {
@@ -78,8 +80,9 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
   const isOther = ({ display_text: text }: DictionarySearchResult) => isOtherInCapitals(text) && !(options.capital && text === name)
   const fitting = (hits: readonly DictionarySearchResult[], candidate: string) =>
     hits.filter(hit => exampleLookupCandidateMatches(hit, word, candidate) && !isOther(hit))
+  let itself: DictionarySearchResult | undefined
   const show = (result: DictionarySearchResult) => {
-    if (result.meaning_zh.trim()) onMatch?.({ item: null, result })
+    if (result.meaning_zh.trim()) onMatch?.({ item: null, result, itself })
   }
   const senses = loadLookupSenses().catch(() => {})
   /** A book may teach less than an item means. */
@@ -87,7 +90,7 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     show(result)
     await senses
     const item = await resolveGlobalDictionaryResult(result, wanted)
-    return item && { item: await sounded(item), result }
+    return item && { item: await sounded(item), result, itself }
   }
 
   if (options.capital) {
@@ -107,17 +110,20 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
   const ofBook = (candidate: string, aliases?: DictionaryAliasIndex) =>
     fitting(localDictionaryResults(candidate, MOST, aliases), candidate).at(0)
   for (const candidate of candidates) {
-    let inBook = ofBook(candidate)
+    const own = ofBook(candidate)
     // What may be a form of another word mostly is one: “fell” is “fall”, whatever a book has under “fell”. The dictionary knows.
-    const isClear = inBook && candidates.length === 1
-    const [inPack] = isClear ? [] : fitting(await searchPack.search(candidate, MOST).catch(() => []), candidate)
-    if (inBook && !isClear && !inPack) inBook = ofBook(candidate, await loadDictionarySearchAliasIndex().catch(() => undefined))
+    const isClear = own && candidates.length === 1
+    const [inPack, ...others] = isClear ? [] : fitting(await searchPack.search(candidate, MOST).catch(() => []), candidate)
+    const isOpen = own && !isClear && !inPack
+    const inBook = isOpen ? ofBook(candidate, await loadDictionarySearchAliasIndex().catch(() => undefined)) : own
+    const best = inPack ?? inBook
+    itself = best && [...others, own].find(hit => hit && normalizeExampleWord(hit.display_text) === word && !isSameWord(hit, best))
     if (!wanted()) return null
     if (inBook && (!inPack || isSameWord(inBook, inPack))) return known(inBook)
     if (!inPack) continue
     show(inPack)
     const item = await resolveGlobalDictionaryResult(inPack, wanted).catch(() => null)
-    return wanted() ? { item, result: inPack } : null
+    return wanted() ? { item, result: inPack, itself } : null
   }
 
   // The details of the word on the screen may tell that this is one of its forms.

@@ -180,13 +180,15 @@ it('finds a tapped word on the device before it asks the backend', async () => {
 
   // A book may teach a word that a text has far more often as a form of another.
   await openLearner({ book: [item('fell', 'v. 砍倒'), item('boxing', 'n. 拳击')] })
-  vi.mocked(searchPack.search).mockImplementation(async word => (word === 'fell' ? [hit('fall', 'v. 落下')] : [hit(word, '')]))
-  expect((await lookupExampleWord('fell'))?.result?.display_text).toBe('fall')
+  const fell = hit('fell', 'v. 砍倒')
+  vi.mocked(searchPack.search).mockImplementation(async word => (word === 'fell' ? [hit('fall', 'v. 落下'), fell] : [hit(word, '')]))
+  // It may be meant all the same.
+  expect(await lookupExampleWord('fell')).toMatchObject({ result: { display_text: 'fall' }, itself: fell })
   expect((await lookupExampleWord('boxing'))?.item?.contentId).toBe('id-boxing')
   // Without a pack, the forms of the books' words tell it.
   await openLearner({ book: [item('left', 'adj. 左边的'), item('leave', 'v. 离开')] })
   vi.mocked(searchPack.search).mockResolvedValue([])
-  expect((await lookupExampleWord('left'))?.item?.word).toBe('leave')
+  expect(await lookupExampleWord('left')).toMatchObject({ item: { word: 'leave' }, itself: { display_text: 'left' } })
 
   // What only looks alike is no answer.
   vi.mocked(searchPack.search).mockResolvedValue([])
