@@ -51,6 +51,7 @@ test('nothing passes for the material that does not stand in it', () => {
   const strange = { ...full('adapt'), forms_in_material: [] }
   expect(() => kept(strange)).toThrow('生成词条adapt未在所选材料中找到')
   expect(fromMaterial([strange, full('adopt')], material, false)).toEqual([full('adopt')])
+  expect(kept({ forms_in_material: [] })).toMatchObject({ lemma: 'adopt' })
   const mars = { ...full('Mars', '火星'), forms_in_material: ['Mars'] }
   expect(fromMaterial([mars], 'Nobody lives on Mars.', true)).toEqual([mars])
   expect(kept({ forms_in_material: ['adopted', 'adopts'] }).forms_in_material).toEqual(['adopted'])

@@ -1,4 +1,5 @@
 import { AppError } from '../../../cloud/errors.ts'
+import { withoutWord } from '../../../engine/asked-meaning.ts'
 import type { CompleteEntry } from '../../../engine/complete-vocabulary.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
 import { isRecord, textOf } from '../../../engine/loose.ts'
@@ -108,7 +109,10 @@ export function fromMaterial(entries: readonly CompleteEntry[], material: string
   const whole = wordsIn(material)
   const named = (text: string) => whole.includes(wordsIn(text))
   const quoted = (text: string) => allowExamples || named(text)
-  const found = entries.filter(({ lemma, display, forms_in_material }) => [lemma, display, ...forms_in_material].some(named))
+  // “boiling” in the material is boil, also where the model doesn't say so.
+  const isThere = ({ lemma, display, forms_in_material }: CompleteEntry) =>
+    [lemma, display, ...forms_in_material].some(named) || withoutWord(material, lemma) !== material
+  const found = entries.filter(isThere)
   if (entries.length && !found.length) {
     throw new AppError(`生成词条${entries[0].lemma}未在所选材料中找到`, { code: 'GENERATION_SOURCE_MISMATCH' })
   }
