@@ -21,12 +21,20 @@ import { keepTeacherContentFresh, teacherContent, teacherContentError } from './
 const isOwn = ({ audience, owner_id }: Pick<UserWordbook, 'audience' | 'owner_id'>) =>
   canManageTeacherContent() && audience === 'teacher' && owner_id === signedInId()
 
+/** Of each student the versions that run, else the one that was given last: what they replaced says only how far the student was then. */
+function counting(given: readonly TeacherWordbookAssignment[]): TeacherWordbookAssignment[] {
+  const running = new Set(given.flatMap(row => (row.status === 'active' ? row.student_id : [])))
+  // The newest of a student comes first.
+  const last = new Map([...given].reverse().map(row => [row.student_id, row]))
+  return given.filter(row => (running.has(row.student_id) ? row.status === 'active' : last.get(row.student_id) === row))
+}
+
 /** Who was given the book, and how far they are; empty for any other book. */
 export function teacherWordbookManagementMarkup(book: UserWordbook): Markup | false {
   if (!isOwn(book)) return false
   keepTeacherContentFresh()
   const content = teacherContent()
-  const given = content?.wordbooks.find(({ id }) => id === book.id)?.assignments ?? []
+  const given = counting(content?.wordbooks.find(({ id }) => id === book.id)?.assignments ?? [])
   const standing = given.filter(({ status }) => status !== 'cancelled').length
   return html`<section class="card arrangement"><p class="head"><b>教学安排</b>${content && html`<span>${standing} 个布置</span>`}</p>
     ${

@@ -149,6 +149,14 @@ test('a teacher gives a word book to students, and the page tells at once who ha
   await expect.poll(() => desk.locator('[data-user-wordbook-english]').count()).toBe(2)
   await button(desk, '确认并保存').click()
   await notice(desk, '新版本已保存，已布置内容保持不变')
+
+  // Given to the student, it takes the place of the one before, also in the list of who has the book.
+  await button(desk, '布置给学生').click()
+  await desk.getByRole('checkbox', { name: '周子涵' }).check()
+  await button(desk, '确认布置').click()
+  await notice(desk, '已布置给 1 名学生')
+  await desk.getByText('查看布置与学习进度').click()
+  await expect.poll(() => desk.locator('.given small:first-of-type').allTextContents()).toEqual(['v4 · 进行中 · 每日 30 词'])
 })
 
 test('an administrator finishes a deletion that broke off', async () => {
