@@ -28,6 +28,8 @@ const PAUSE_MS = 50
 const SLOW_MS = 20_000
 /** By this answer the application learns that it is asked to do something. */
 const FOR_THE_APPLICATION = '[[APP]]'
+/** A reply's last line: it claims to have done nothing. */
+const ONLY_TALK = '\n[[CLAIMS:false]]'
 const LABEL = '（演示回答，不是 AI 写的）'
 
 const record = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {})
@@ -63,9 +65,7 @@ export function createAiProvider(db: Database) {
     const messages = list(body.messages).map(record)
     const asked = plain(messages.at(-1)?.content)
     // Where the system has no words of its own, they stand before the question.
-    const at = Math.max(0, asked.indexOf('{"kind":'))
-    const [before, text] = [asked.slice(0, at), asked.slice(at)]
-    const system = before + (format === 'chat' ? plain(messages.find(({ role }) => role === 'system')?.content) : String(body.system ?? ''))
+    const text = asked.slice(Math.max(0, asked.indexOf('{"kind":')))
     const model = String(body.model)
     if (!Object.hasOwn(MODELS, model) && !Object.hasOwn(TROUBLES, model)) return refusal(404, `The model ${model} does not exist`)
     const fault = faultOf(format, call.headers, body)
@@ -77,7 +77,7 @@ export function createAiProvider(db: Database) {
     if (status) return refusal(status, message)
     if (trouble === 'slow') await wait(SLOW_MS)
 
-    const said = trouble === 'broken' ? 'Sorry, {this is no JSON' : await answerTo(db, system, text)
+    const said = trouble === 'broken' ? 'Sorry, {this is no JSON' : await answerTo(db, text)
     const end: Answer['end'] = trouble === 'long' ? 'length' : trouble === 'filter' ? 'content_filter' : 'stop'
     const answer = answerOf(body, call.body.length, said, end)
     const cut = trouble === 'cut'
@@ -105,34 +105,33 @@ function latest(text: string): string {
   return said.length ? plain(said.at(-1)?.content) : JSON.stringify(job)
 }
 
-async function answerTo(db: Database, system: string, text: string): Promise<string> {
+async function answerTo(db: Database, text: string): Promise<string> {
   const job = jsonOf(text)
   if (!job) return /^.+\t.+$/m.test(text) ? storyText(text) : 'OK'
   const input = record(job.input)
   const write = answers[String(job.kind)]
-  const answer = write ? await write({ db, input, system }) : { answer: `${LABEL}收到。` }
+  const answer = write ? await write({ db, input }) : { answer: `${LABEL}收到。` }
   return typeof answer === 'string' ? answer : JSON.stringify(answer)
 }
 
 interface Asked {
   db: Database
   input: Fields
-  system: string
 }
 
 const answers: Record<string, (asked: Asked) => object | string | Promise<object | string>> = {
   connection_test: () => ({ ok: true }),
   picture_test: () => ({ colour: 'red' }),
   assistant: ({ input }) => nextStep(list(input.messages).map(record)),
-  chat_reply({ input, system }) {
+  chat_reply({ input }) {
     const text = latest(JSON.stringify({ input }))
-    if (system.includes(FOR_THE_APPLICATION) && callsFor(text).length) return FOR_THE_APPLICATION
+    if (input.autoRoute && callsFor(text).length) return FOR_THE_APPLICATION
     const conversation = list(input.conversation).map(message => plain(record(message).content))
     const materials = list(input.materials).map(record)
     const given = materials.map(({ name, text }) => ({ name: String(name), text: String(text ?? '') }))
     const strict = answerFrom(text, { conversation, materials: given })
-    if (strict) return `${LABEL}\n\n${strict}`
-    return `${LABEL}\n\n你写的是：**${text.slice(0, 200).replaceAll('\n', ' ')}**\n\n1. 这里会是 AI 的答复。\n2. 连接真正的 AI 服务后，答复会针对你的问题。\n\n> 管理员可以在“后台 AI 配置”里添加。`
+    if (strict) return `${LABEL}\n\n${strict}${ONLY_TALK}`
+    return `${LABEL}\n\n你写的是：**${text.slice(0, 200).replaceAll('\n', ' ')}**\n\n1. 这里会是 AI 的答复。\n2. 连接真正的 AI 服务后，答复会针对你的问题。\n\n> 管理员可以在“后台 AI 配置”里添加。${ONLY_TALK}`
   },
   image_transcription: () => ({ text: `${LABEL}图片中的文字` }),
   article_translation: ({ input }) => ({ translation: translated(String(input.content ?? ''), input.direction === 'en') }),
@@ -240,13 +239,14 @@ function nextStep(messages: Fields[]) {
     requiresAction: !calls.every(({ name, arguments: { action } }) => READING.test(name) || READING.test(String(action))),
   })
 
+  const answer = (message: string, { claims = false, done = true } = {}) => ({ message, claims, toolCalls: [], done })
   const { toolResult } = jsonOf(told.at(-1)?.text ?? '') ?? {}
   if (!toolResult) {
     const resultAt = told.findLastIndex(({ role, text }) => role === 'assistant' || jsonOf(text)?.toolResult)
     const said = told.slice(resultAt + 1).map(({ text }) => text.split(REVISED).at(-1)!)
     const calls = callsFor(said.join('\n'))
     if (calls.length) return propose(calls)
-    if (NO.test(said.at(-1) ?? '')) return { message: `${LABEL}好的，先不做。`, toolCalls: [], done: true }
+    if (NO.test(said.at(-1) ?? '')) return answer(`${LABEL}好的，先不做。`)
     const asked = record(record(jsonOf(told[resultAt]?.text ?? '')?.toolResult).result)
     const again = proposed.findLast(({ length }) => length > 0)
     // An offered answer completes the call that has asked for it.
@@ -258,20 +258,20 @@ function nextStep(messages: Fields[]) {
       const agreed = ({ confirmed, ...given }: Fields) => (confirmed === undefined ? given : { ...given, confirmed: true })
       return propose(again.map(({ name, arguments: given }) => ({ name: String(name), arguments: agreed(record(given)) })))
     }
-    return { message: `${LABEL}我没有找到要做的操作。`, toolCalls: [], done: true }
+    return answer(`${LABEL}我没有找到要做的操作。`)
   }
   const { name, result } = record(toolResult)
   const { ok, message, summary, error } = record(result)
-  if (name === 'words_check') return { message: `${LABEL}把拼错的词抄一遍，再合上书默写。`, toolCalls: [], done: true }
+  if (name === 'words_check') return answer(`${LABEL}把拼错的词抄一遍，再合上书默写。`)
   if (name === 'completion_check' || name === 'rest_check') {
-    const { message } = jsonOf(told.findLast(({ role }) => role === 'assistant')?.text ?? '') ?? {}
-    return { message: message || '已完成', toolCalls: [], done: true }
+    const { message, claims } = jsonOf(told.findLast(({ role }) => role === 'assistant')?.text ?? '') ?? {}
+    return answer(String(message || '已完成'), { claims: claims !== false })
   }
   const ordered = textsIn(result).flatMap(text => (/^\/[a-z_]+/m.test(text) ? callsFor(text) : []))
   const fresh = ordered.filter(({ name }) => !proposed.flat().some(call => call.name === name))
   if (fresh.length) return propose(fresh)
-  if (ok === false) return { message: String(record(error).message ?? message ?? '操作没有成功，怎么继续？'), toolCalls: [], done: false }
-  return { message: String(summary ?? message ?? '已完成'), toolCalls: [], done: true }
+  if (ok === false) return answer(String(record(error).message ?? message ?? '操作没有成功，怎么继续？'), { done: false })
+  return answer(String(summary ?? message ?? '已完成'), { claims: !READING.test(String(name)) })
 }
 
 // Word books

@@ -48,7 +48,7 @@ async function playModel(page: Page) {
       // The task before may still be ending behind the page to which it has led.
       const isAsked = messages.some(({ content }) => content.includes(model.says))
       const step = isAsked ? model.steps.shift() : undefined
-      if (typeof step === 'string') return route.fulfill({ json: { message: step, toolCalls: [], done: true, requiresAction: true } })
+      if (typeof step === 'string') return route.fulfill({ json: { message: step, claims: true, done: true, requiresAction: true } })
       const told = messages
         .filter(({ content }) => content.startsWith('{"toolResult"'))
         .map(({ content }) => JSON.parse(content).toolResult)

@@ -18,11 +18,12 @@ import { replyText } from '../conversations/texts.ts'
 import { tools } from '../tools/tools.ts'
 import { assertAgreed, takeQuota } from './allowance.ts'
 import { execute, prepareCalls } from './calls.ts'
+import { claimsSomething } from './claims.ts'
 import { endOf, failureCode, isBusiness, repliesInstead } from './failures.ts'
-import { asksForWordErrors, PREPARATION_TOOLS, shouldReplyDirectly, soundsDone } from './patterns.ts'
+import { asksForWordErrors, PREPARATION_TOOLS, shouldReplyDirectly } from './patterns.ts'
 import { type Proposal, planStep } from './planner.ts'
 import { generateChatReply } from './reply.ts'
-import { authority, callsOf, changedSomething, evidenceOf, isDoubtful, isOnlyWords, receiptsOf, recheck } from './results.ts'
+import { authority, callsOf, changedSomething, evidenceOf, receiptsOf, recheck, triedChange } from './results.ts'
 
 /**
  * One pass: asks the planner, runs what it proposes, and so on until the instruction is answered, the user has to say something, or
@@ -184,9 +185,12 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
 
   const evidence = evidenceOf(run)
   const isOpen = run.verificationPending || (run.requiresAction && !evidence.length) || hasOpenWrite(run)
+  const isUnproven = !triedChange(run)
+  const claims = message !== '' && (isOpen || isUnproven) && (await claimsSomething(run, message, proposal.claims))
+  assertRunning(run)
   // That something can't be done, or isn't found, needs no proof, nor does a question. The user may still say more.
-  if (isOpen && message && !soundsDone(message)) done = false
-  if ((done && isOpen) || isDoubtful(run, message)) {
+  if (isOpen && message && !claims) done = false
+  if ((done && isOpen) || (claims && isUnproven && !run.completionRechecks)) {
     if (run.completionRechecks >= MOST_RECHECKS) {
       throw failed('操作尚未核验完成，可继续检查执行结果', 'ASSISTANT_UNVERIFIED_COMPLETION')
     }
@@ -205,7 +209,7 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   }
   // The application has said it already.
   const told = run.chat.some(({ receipt, content }) => receipt && content === answer)
-  const onlyWords = (proposal.done || soundsDone(answer)) && isOnlyWords(run, answer)
+  const onlyWords = isUnproven && (claims || (proposal.done && run.requiresAction))
   if (!told) say(run, 'assistant', answer, { ...(contentReply && { contentReply }), ...(onlyWords && { onlyWords }) })
   if (done) endWith(run, 'completed')
   else askUser(run, message)

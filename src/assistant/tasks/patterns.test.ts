@@ -1,16 +1,7 @@
 import { expect, it } from 'vitest'
 import { getCurrentStudyDay } from '../../engine/study-day.ts'
 import type { CallReceipt, ChatMessage } from '../conversations/parts.ts'
-import {
-  agrees,
-  asksForChange,
-  asksForLanguage,
-  asksForWordErrors,
-  directCommand,
-  harderGrammarCommand,
-  shouldReplyDirectly,
-  soundsDone,
-} from './patterns.ts'
+import { agrees, asksForWordErrors, directCommand, harderGrammarCommand, shouldReplyDirectly } from './patterns.ts'
 
 const said = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => ({ id: '1', role: 'user', content, at: 0, ...more })
 const conversation = (content: string, receipts: Partial<CallReceipt>[] = []) => ({
@@ -72,55 +63,6 @@ it('knows conversation from what the application has to do', () => {
 it('takes for a yes only what is one', () => {
   for (const yes of ['好的', '可以，没问题', '对，没错', 'OK']) expect(agrees(yes), yes).toBe(true)
   for (const no of ['好吧，先留着', '可以吗？', '好，不用了', '是没有办法']) expect(agrees(no), no).toBe(false)
-})
-
-it('knows who wants something changed in the application', () => {
-  const wishes: [string, boolean][] = [
-    ['把我的收藏做成词书', true],
-    ['帮我创建一本旅行词书', true],
-    ['讲讲 affect 和 effect', false],
-  ]
-  for (const [text, asked] of wishes) expect(asksForChange(text), text).toBe(asked)
-})
-
-it('knows who asks about English, and not for something in the application', () => {
-  const talk = ['翻译 he has already left', '把这句改对 He have go home', 'complete 是什么意思', '用 succeed 造三个句子']
-  const wishes = ['换成英音', '把 pay attention to 收藏一下', 'as soon as possible 也加上', '把这个翻译发给小雨', 'abandon 的意思改成抛弃']
-  wishes.push(
-    'Please turn off the reminder.',
-    'add humble to my favourites',
-    '我的意思是 20 个',
-    'look forward to 我会了，别再考我',
-    '把《Alpha》翻译成中文',
-  )
-  expect([...talk, ...wishes].filter(asksForLanguage)).toEqual(talk)
-})
-
-it('hears every “done” and every promise, and seldom one in plain talk', () => {
-  const news = [
-    '已完成。',
-    '好的，已调整为20个',
-    '小雨的任务已取消。',
-    '布置好了，全班都能看到。',
-    '现在已经是英式发音了。',
-    '没问题～ 词书做好了！',
-    '保存成功！',
-    '好的，已经加入收藏，还需要别的吗？',
-    'kindle 的意思是点燃。已帮你记下。',
-    '好的，我来帮你收藏 humble。',
-    '没问题！马上把提醒改到九点～',
-  ]
-  const talk = [
-    '不客气，继续加油！',
-    '慢慢来，你已经坚持 5 天了。',
-    '你今天已经学了 14 个词，今天的任务已经全部完成了！',
-    '他已经离开了。',
-    'already 表示“已经”，yet 用在否定句里。',
-    '没有找到《旅行》，可能已经删掉了。',
-    '要我马上把它加入收藏吗？',
-  ]
-  expect(news.filter(text => !soundsDone(text))).toEqual([])
-  expect(talk.filter(soundsDone)).toEqual([])
 })
 
 it('goes on with harder grammar where the last exercises were easy', () => {

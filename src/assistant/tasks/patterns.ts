@@ -178,32 +178,6 @@ const APP_REQUESTS = [
   /\b(?:save|import|export|assign|delete|open)\b.{0,55}?\b(?:wordbook|article library|learning records?|favorites?|account|settings)\b/i,
 ]
 
-/** Is something in the application to be made or changed? */
-export const asksForChange = (text: string) => APP_WRITE_REQUEST.test(text.slice(0, 600))
-
-/** What speaks of something else: questions, quotations, what can't be, and what learners and others have done themselves. */
-const NO_NEWS =
-  /“[^”]*”|[^，。！!～~\n]*[?？]|(?:没有(?!问题)|没能|无法|失败|可能|表示)[^。！!\n]*|[你您他她它们]已经|任务已经?[全部都]*完成|已经?[全部都]*(?:学|背|掌握|做完)|已经(?:很|不在)/g
-const NEWS =
-  /已|(?<!准备)好[了啦]|搞定|成功(?!的)|记[住下][了啦]|改[到回]|取消了|我帮[^，。]*了|(?:我来|这就|马上|现在就)[帮给为替把去改打]|稍等|正在[为帮给]|提醒你|[，！～~]以后|[明今]天起/
-/** Longer answers give something themselves, and only begin with news. */
-export const LONGEST_NEWS = 200
-const BEGINNING = 40
-
-/** Does a reply sound as if something was done, or is going to be? Some translations do as well, so whoever asks must not rely on it. */
-export const soundsDone = (text: string) =>
-  NEWS.test(text.slice(0, text.length > LONGEST_NEWS ? BEGINNING : LONGEST_NEWS).replace(NO_NEWS, ''))
-
-const QUESTION = /(?:谁|哪[些个几本]|多少|有几|怎么样|情况|(?:没有?|了吗)(?=[?？。！!\s]*$))[^，,。！!?？；;\n就]*[?？。！!～~\s]*$/
-/** Does a message only ask how things are? Whoever does wants nothing changed, but “看看谁没交，提醒一下他们” ends in a wish. */
-export const asksHowThingsAre = (text: string) => !asksForChange(text) && QUESTION.test(text.slice(-600))
-
-const LANGUAGE = /[a-z]+(?:[\s,'’]+[a-z]+){2}|翻译|什么意思|[a-z]\s*的?意思|怎么说|造.{0,4}句/i
-const OF_THE_APPLICATION =
-  /收藏|记|词[书本]|背|复习|提醒|设|每[天日]|默写|打印|导出|任务|布置|文章|以后|[存加放删移]|去掉|《|掌握|会了|考我|标成|改[成为过]|发(?![音现生])|\b(?:add|remove|delete|save|set|change|switch|turn|remind|assign|favou?rites?)\b/i
-/** Is it about English itself? What an answer says is done then happens in a sentence: “he has left” is 他已经离开了. */
-export const asksForLanguage = (text: string) => LANGUAGE.test(text.slice(0, 600)) && !OF_THE_APPLICATION.test(text.slice(0, 600))
-
 const EARLIER_OPERATION =
   /操作记录|内置|直接给我干|重试|核对|核实|保存成功|保存好|存好|完成了吗|成功了吗|继续(?:处理|保存|执行)|(?:刚才|上轮|上次).{0,16}?(?:操作|结果|保存|执行)/
 

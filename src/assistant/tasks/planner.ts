@@ -68,6 +68,7 @@ export interface Proposal {
   message: string
   toolCalls: unknown[]
   done: boolean
+  claims?: boolean
   completeAfterTools?: true
   requiresAction?: boolean
 }
@@ -76,7 +77,7 @@ const invalidPlan = (message: string) => new AppError(message, { code: 'INVALID_
 
 export function parseProposal(answer: unknown): Proposal {
   if (!isRecord(answer)) throw invalidPlan('AI 返回的任务步骤无效，请重试')
-  const { toolCalls = [], requiresAction } = answer
+  const { toolCalls = [], claims, requiresAction } = answer
   const message = String(answer.message ?? '')
   if (!Array.isArray(toolCalls)) throw invalidPlan('AI 返回的操作列表无效，请重试')
   if (!toolCalls.length && !message.trim()) throw invalidPlan('AI 未返回有效答复或操作，请重试当前步骤')
@@ -84,6 +85,7 @@ export function parseProposal(answer: unknown): Proposal {
     message,
     toolCalls,
     done: answer.done === true,
+    ...(typeof claims === 'boolean' && { claims }),
     ...(answer.completeAfterTools === true && { completeAfterTools: true }),
     ...(typeof requiresAction === 'boolean' && { requiresAction }),
   }

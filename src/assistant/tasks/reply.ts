@@ -21,9 +21,10 @@ import { readBuiltinContent } from '../tools/content/builtin.ts'
 import { stableId } from '../tools/keys.ts'
 import type { Attachment } from '../tools/tool.ts'
 import { addFailedUsage, addUsage } from './allowance.ts'
+import { claimsSomething } from './claims.ts'
 import { failureCode, REPLY_UNAVAILABLE } from './failures.ts'
-import { IGNORE_MATERIALS, LONGEST_NEWS, MATERIAL_REFERENCE, PREPARATION_TOOLS, SHOW_CONVERSATION } from './patterns.ts'
-import { isDoubtful, isOnlyWords, receiptsOf, recheck } from './results.ts'
+import { IGNORE_MATERIALS, MATERIAL_REFERENCE, PREPARATION_TOOLS, SHOW_CONVERSATION } from './patterns.ts'
+import { receiptsOf, triedChange } from './results.ts'
 
 /** Answers in the model's own words, without any tool. */
 
@@ -220,9 +221,6 @@ async function ask(run: TaskRun, operationId: string, input: object) {
 
 // The answer
 
-/** The one field that an answer consists of. */
-const only = (value: unknown, name: string) => (isRecord(value) && Object.keys(value).length === 1 ? value[name] : undefined)
-
 /** Answers the last instruction under `replyOperationId`. Null: the application itself is needed, so the work goes on with its tools. */
 export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> {
   const operationId = run.replyOperationId!
@@ -234,16 +232,14 @@ export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> 
   const value = await ask(run, operationId, input)
   assertRunning(run)
   const { directReply } = run
-  const answer = only(value, 'answer')
+  const { answer, claims, requiresApp } = isRecord(value) ? value : ({} as Record<string, unknown>)
   const text = typeof answer === 'string' && answer.length <= LONGEST_REPLY ? answer.trim() : ''
-  const said = { role: 'assistant', content: JSON.stringify({ message: text, toolCalls: [], done: true }) } as const
-  // Who has no tools has done nothing: the planner has them. Nobody writes a long answer twice.
-  const inDoubt = directReply && text.length <= LONGEST_NEWS && isDoubtful(run, text)
-  if (inDoubt) {
-    tellPlanner(run, said)
-    recheck(run)
-  }
-  if (inDoubt || (directReply && only(value, 'requiresApp') === true)) {
+  showReply(run, text)
+  publishPreview(run)
+  const claiming = text !== '' && !triedChange(run) && (await claimsSomething(run, text, claims))
+  assertRunning(run)
+  // Who has no tools has done nothing: the planner has them.
+  if (directReply && (claiming || requiresApp === true)) {
     useTools(run)
     await checkpoint(run)
     assertRunning(run)
@@ -261,8 +257,8 @@ export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> 
     const message = '当前没有操作成功回执。用户再次请求时核对原操作，不要重复执行。'
     report(run, { id: open.id, name: open.name, operationId: open.operationId, result: { ok: false, status: 'unconfirmed', message } })
   }
-  tellPlanner(run, said)
-  const onlyWords = isOnlyWords(run, text) && { onlyWords: true }
+  tellPlanner(run, { role: 'assistant', content: JSON.stringify({ message: text, claims: claiming, toolCalls: [], done: true }) })
+  const onlyWords = (claiming || (run.requiresAction && !triedChange(run))) && { onlyWords: true }
   say(run, 'assistant', text, { ...(directReply ? { contentReply: true } : { fallbackReply: true }), ...onlyWords })
   endWith(run, 'completed')
   publish(run)

@@ -6,7 +6,7 @@ import { replyText } from '../conversations/texts.ts'
 import { safeData } from '../tools/schema.ts'
 import type { ResultLink, Tool, ToolResult } from '../tools/tool.ts'
 import { failureCode, replyBlocked } from './failures.ts'
-import { asksForChange, asksForLanguage, asksHowThingsAre, PREPARATION_TOOLS, soundsDone } from './patterns.ts'
+import { PREPARATION_TOOLS } from './patterns.ts'
 
 /** What the result of a call proves, and what of it the conversation keeps. */
 
@@ -33,27 +33,11 @@ export const callsOf = (run: Pick<TaskRun, 'receipts' | 'userTurn'>) =>
 export const evidenceOf = (run: Pick<TaskRun, 'receipts' | 'userTurn'>) =>
   callsOf(run).filter(({ status, result }) => status === 'completed' && authority(result))
 
-type Spoken = Pick<TaskRun, 'receipts' | 'userTurn' | 'chat' | 'requiresAction' | 'completionRechecks'>
-const asked = ({ chat }: Spoken) => chat.findLast(({ role }) => role === 'user')?.content ?? ''
-
 /** Was a change tried for this instruction? Then its receipt tells what came of it. */
-const triedChange = (run: Spoken) =>
+export const triedChange = (run: Pick<TaskRun, 'receipts' | 'userTurn'>) =>
   callsOf(run).some(
     ({ name, readOnly, attempted, status }) => !readOnly && !PREPARATION_TOOLS.includes(name) && (attempted || status === 'completed'),
   )
-
-/** Does an answer sound as if something was done? 他已经离开了 only translates, and “5 人已交” tells what was read for a question. */
-const claims = (run: Spoken, text: string) =>
-  soundsDone(text) &&
-  !asksForLanguage(asked(run)) &&
-  !(asksHowThingsAre(asked(run)) && callsOf(run).some(({ name }) => !PREPARATION_TOOLS.includes(name)))
-
-/** Does it sound so though nothing was done? Then the planner looks at it once, and may give the same answer again. */
-export const isDoubtful = (run: Spoken, text: string) => !run.completionRechecks && !triedChange(run) && claims(run, text)
-
-/** Has nothing been changed where something was to be, or sounds as if it was? The page says so. */
-export const isOnlyWords = (run: Spoken, text: string) =>
-  !triedChange(run) && (run.requiresAction || asksForChange(asked(run)) || claims(run, text))
 
 const VERBS = { deleted: '已删除', assigned: '已布置', exported: '已导出', archived: '已归档', cancelled: '已取消', saved: '已保存' }
 
@@ -102,7 +86,7 @@ export function addOutputs(run: Pick<TaskRun, 'outputs'>, result: ToolResult) {
 // What the planner hears
 
 const COMPLETION_CHECK =
-  '请按已有真实回执核验操作结果；打开页面或提交请求不代表保存完成。没有回执的就是没有做：用户要在应用里做的，现在就调用工具；不是要做什么、或本来就是这样的，requiresAction返回false，把刚才的答复原样再给一次，用户还没有看到它。若需要本人输入请明确返回等待状态。'
+  '请按已有真实回执核验操作结果；打开页面或提交请求不代表保存完成。没有回执的就是没有做：用户要在应用里做的，现在就调用工具；不是要做什么、或本来就是这样的，requiresAction和claims返回false，把刚才的答复原样再给一次，用户还没有看到它。若需要本人输入请明确返回等待状态。'
 
 /** Has the planner look again at an answer that nothing proves. */
 export function recheck(run: TaskRun) {

@@ -90,7 +90,7 @@ it('does what is asked, and says so only with a result that proves it', async ()
 /** What the planner answers next. */
 const plan = (...steps: object[]) => {
   for (const step of steps)
-    vi.mocked(ai.assistantStep).mockResolvedValueOnce({ message: '', toolCalls: [], ...step } as ai.AssistantStepAnswer)
+    vi.mocked(ai.assistantStep).mockResolvedValueOnce({ message: '', claims: false, toolCalls: [], ...step } as ai.AssistantStepAnswer)
 }
 const call = (name: string, args = {}) => ({ toolCalls: [{ id: '1', name, arguments: args }], done: false })
 
@@ -129,7 +129,7 @@ it('shows what was done in lines of its own, and words without them as such', as
   const unchanged = await submit('把 ability 移出我的收藏夹', { newTask: true })
   expect(unchanged?.messages).toMatchObject([{}, { content: none.message, contentReply: true }])
 
-  const claim = { message: '已为你保存并创建词书', done: true }
+  const claim = { message: '已为你保存并创建词书', claims: true, done: true }
   const insisting = { ...claim, requiresAction: true }
   plan(insisting, insisting, insisting)
   const unproven = await submit('把我的收藏做成词书', { newTask: true })
@@ -157,10 +157,10 @@ it('shows what was done in lines of its own, and words without them as such', as
   expect(await submit('美食吧')).toMatchObject({ status: 'completed', steps: [{ name: 'list_notes' }] })
 })
 
-it('looks once more at what only sounds done: then it is done, or the answer stands', async () => {
-  const answer = async (says: string, reply: string, ...steps: object[]) => {
+it('looks once more at what claims to be done: then it is done, or the answer stands', async () => {
+  const answer = async (says: string, reply: object, ...steps: object[]) => {
     vi.mocked(ai.assistantStep).mockClear()
-    vi.mocked(ai.assistantGenerate).mockResolvedValueOnce({ value: { answer: reply } } as ai.GenerationAnswer)
+    vi.mocked(ai.assistantGenerate).mockResolvedValueOnce({ value: reply })
     plan(...steps)
     const { status, messages } = (await submit(says, { newTask: true }))!
     expect([status, ai.assistantStep], says).toEqual(['completed', expect.toSatisfy(step => step.mock.calls.length === steps.length)])
@@ -168,30 +168,36 @@ it('looks once more at what only sounds done: then it is done, or the answer sta
   }
   const add = { ...call('change_favorite', { action: 'add', items: [{ word: 'abandon' }] }), completeAfterTools: true }
   const done = [{ receipt: true, content: expect.stringContaining('“abandon”已加入') }]
-  expect(await answer('abandon 记一下', '好的！已将 abandon 加入收藏。', add)).toMatchObject(done)
+  expect(await answer('abandon 记一下', { answer: '好的！已将 abandon 加入收藏。', claims: true }, add)).toMatchObject(done)
   // The page says below it that nothing was changed.
-  const again = { message: '好的，已经调好了', done: true }
-  expect(await answer('字太小了', again.message, again)).toMatchObject([{ content: again.message, onlyWords: true }])
-  const talk: [string, string][] = [
-    ['我今天背了几个', '你今天已经背了 14 个。'],
-    ['The train has left.', '火车已经开走了。'],
-  ]
-  for (const [says, reply] of talk) {
-    const [{ content, onlyWords }] = await answer(says, reply)
-    expect([content, onlyWords]).toEqual([reply, undefined])
-  }
+  const again = { message: '好的，已经调好了', claims: true, done: true }
+  const stands = [{ content: again.message, onlyWords: true }]
+  expect(await answer('字太小了', { answer: again.message, claims: true }, again, again)).toMatchObject(stands)
+  // What only sounds so is an answer, and so is what the model takes back.
+  const left = '火车已经开走了。'
+  const talk = [{ content: left, contentReply: true }]
+  expect(await answer('The train has left.', { answer: left, claims: false })).toEqual([expect.objectContaining(talk[0])])
+  const [corrected] = await answer(
+    '开走了吗',
+    { requiresApp: true },
+    { message: left, claims: true, done: true },
+    { message: left, done: true },
+  )
+  expect([corrected.content, corrected.onlyWords]).toEqual([left, undefined])
 
-  // What was read for a question is told in such words, too.
-  const told = { message: '5 人已交，17 人未交。', done: true }
-  plan(call('list_notes'), told)
-  const { content: figures, onlyWords: marked } = (await submit('学生任务还有谁没交', { newTask: true }))!.messages.at(-1)!
-  expect([figures, marked]).toEqual([told.message, undefined])
+  // A model that doesn't say whether it claims something is asked, and keeps its answer.
+  const asked = (sign: string) => vi.mocked(ai.assistantGenerate).mockResolvedValueOnce({ value: { answer: sign } })
+  vi.mocked(ai.assistantGenerate).mockResolvedValueOnce({ value: { answer: left } })
+  asked('没有。')
+  expect((await submit('The train has left.', { newTask: true }))?.messages.slice(1)).toMatchObject(talk)
+  vi.mocked(ai.assistantGenerate).mockResolvedValueOnce({ value: { answer: '好的，记住了。' } })
+  asked('有')
+  plan(add)
+  expect((await submit('abandon 也记一下', { newTask: true }))?.messages.slice(1)).toMatchObject([{ receipt: true }])
 
   // Who has only read has done nothing either.
-  for (const wish of ['我的收藏发给小雨背', '学生任务还有谁没交，提醒他们']) {
-    plan(call('list_notes'), { message: '好的！已经发给小雨了。', done: true }, { message: '要发给哪个小雨？' })
-    expect((await submit(wish, { newTask: true }))?.messages.at(-1)?.content).toBe('要发给哪个小雨？')
-  }
+  plan(call('list_notes'), { message: '好的！已经发给小雨了。', claims: true, done: true }, { message: '要发给哪个小雨？' })
+  expect((await submit('我的收藏发给小雨背', { newTask: true }))?.messages.at(-1)?.content).toBe('要发给哪个小雨？')
 })
 
 it('goes on with the offered answer that was pressed, without asking the planner again', async () => {
@@ -238,7 +244,7 @@ it('asks before one instruction uses up the day, and nothing is paid until the u
 })
 
 it('believes no "done" after a write that failed or waits, even if the planner says that nothing was to be done', async () => {
-  const said = { message: '已经好了', done: true }
+  const said = { message: '已经好了', claims: true, done: true }
   const unproven = { status: 'error', error: '操作尚未核验完成，可继续检查执行结果' }
   const create = call('manage_favorite_wordbook', { action: 'create', name: '旅行' })
 

@@ -54,7 +54,7 @@ describe('through the gateway', () => {
     const pieces: string[] = []
     const input = { conversation: [{ role: 'user', content: '你好' }] }
     const reply = await assistantGenerate({ kind: 'chat_reply', prompt: '回答', input, onDelta: piece => pieces.push(piece) })
-    expect(reply.value).toEqual({ answer: pieces.join('') })
+    expect(reply.value).toEqual({ answer: pieces.join(''), claims: false })
     expect(reply.quota!.remaining_points).toBeLessThan(before.remaining_points)
 
     const material = { content: 'They had to adapt, then adopt the plan.' }

@@ -49,6 +49,8 @@ export interface AssistantStepAnswer {
   message?: string
   toolCalls?: { id?: string; name: string; arguments?: Record<string, unknown> }[]
   done?: boolean
+  /** It tells the user of something that was or will be done for them, or of data that it hasn't read. Small models leave this out. */
+  claims?: boolean
   requiresAction?: boolean
   completeAfterTools?: boolean
   usage?: AiUsage

@@ -154,7 +154,7 @@ test('a reply is streamed, kept for a repetition, and says when only the applica
     .reverse()
     .map(event => event.text)
     .join('')
-  expect(last).toMatchObject({ type: 'result', result: { value: { answer: written } } })
+  expect(last).toMatchObject({ type: 'result', result: { value: { answer: written, claims: false } } })
 
   const again = await ask(request)
   expect(again.body).toMatchObject({ value: { answer: written }, usage: last.result.usage, quota: last.result.quota })
@@ -171,7 +171,7 @@ test('a reply is streamed, kept for a repetition, and says when only the applica
   expect(seen.join('')).toBe('\n[1] 好[[A]]')
 
   await relay('first', { model: 'long' })
-  expect((await ask(chat('你好'))).body.value).toEqual({ answer: expect.stringMatching(/^（演示回答.+没有写完/s) })
+  expect((await ask(chat('你好'))).body.value).toMatchObject({ answer: expect.stringMatching(/^（演示回答.+没有写完/s) })
 
   await relay('first', { model: 'cut' })
   expect(eventsOf(await ask(chat('你好', { stream: true }))).at(-1)).toMatchObject({

@@ -58,6 +58,24 @@ test('the mark counts in other brackets where nothing else is said, and nobody s
   expect(answers('在[APP]里打开')).toEqual({ answer: '在[APP]里打开' })
 })
 
+test.each([
+  ['他已经走了。\n[[CLAIMS:false]]', false],
+  ['```markdown\n他已经走了。\n\n【CLAIMS：True】。\n```', true],
+  ['```\n他已经走了。\n```\nCLAIMS: false', false],
+  ['[[CLAIMS:false]]\n他已经走了。', false],
+  ['他已经走了。 **[[claims: false]]**', false],
+  ['他已经走了。', undefined],
+])('a reply says whether it claims something, and nobody sees the sign: %j', (text, claims) => {
+  const { read } = generationJob('chat_reply', '', { autoRoute: true })
+  expect(read(saying(text), RELAY).value).toEqual({ answer: '他已经走了。', ...(claims !== undefined && { claims }) })
+  let seen = ''
+  const show = withoutMark(piece => {
+    seen += piece
+  })
+  for (const sign of text) show(sign)
+  expect(seen).not.toMatch(/claims/i)
+})
+
 test('what a model calls a word otherwise, or tells in words, is read all the same', () => {
   const words = ['differ', 'suffer'].map(word => ({ word, partOfSpeech: 'v.', meaning: '…' }))
   const { job } = distinctionJob({ direction: 'en-to-zh', question: 'differ', correct_word: 'differ', selected_word: 'suffer', words })

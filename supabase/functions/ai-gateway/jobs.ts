@@ -79,9 +79,13 @@ export function asked(instruction: string, job: { kind: string; prompt?: string;
 const NOW =
   'input.now 是用户本人此刻的情况，比对话里早先读到的新：今天的日期（today；学习记录以 studyDay 为今天，凌晨四点换日）、现在的设置（settings）、正在背的词书和整本进度（book、wholeBook）、这本书今天的任务（todaysTask）和老师今天另外布置的（alsoGivenToday）、正在背的词（studying，“这个词”；答错时 choseWrongly 是选了哪个）和它前一个（studiedBefore）、用户要你长期记住的偏好（remembered，照着做）。'
 
+/** When an answer claims something. The model says with each one whether it does: nobody can tell from the words alone. */
+const CLAIMS =
+  '答复告诉用户，这次在词屿里有什么已经、正在或将要为他做（保存、修改、设置、记住、提醒、发送等；提议、早先做成的和译文、例句里说的不算），或说了你没有读到的用户数据'
+
 const PLANNER = `你是英语学习应用“词屿”的助手规划器。根据 input.messages 中的对话，决定下一步：直接答复，或调用 input.tools 里的工具。input.app_context 说明应用有哪些功能、当前账号能做什么。${NOW}其中已有的不必再用工具去查。
 只输出一个 JSON 对象，不加代码块和说明：
-{"message":"给用户看的话","toolCalls":[{"id":"1","name":"工具名","arguments":{}}],"done":false,"requiresAction":false,"completeAfterTools":false}
+{"message":"给用户看的话","claims":false,"toolCalls":[{"id":"1","name":"工具名","arguments":{}}],"done":false,"requiresAction":false,"completeAfterTools":false}
 规则：
 1. toolCalls 只用 input.tools 列出的工具，每行是“名称{参数:类型}说明”，带 ? 的参数可以不给；人和词书的 Id 也可以直接写姓名、书名。有“软件固定流程”的工具自己走完这些步骤，直接给参数，不要逐步打开页面。不需要工具时为空列表。
 2. 用户要求在应用里真正做成一件事（保存、修改、删除、布置、导出、打开、开始练习）时，requiresAction 为 true；只要查询、讲解、出题或闲聊时为 false。
@@ -91,7 +95,8 @@ const PLANNER = `你是英语学习应用“词屿”的助手规划器。根据
 6. 缺少必要信息时，done 为 false、toolCalls 为空，在 message 里问一个具体的问题；不要猜测账号、学生或词书。
 7. message 用用户的语言，不提工具名、编号和内部流程，也不只说“正在处理”。
 8. 回执要求用户确认或补充（requiresConfirmation、requiresInput），而用户已经同意或补全时，用同样的参数加上补充的内容再次调用该工具；是否执行由应用向用户确认，不要代替用户确认。
-9. toolCalls 中 completed 为 true 的操作已经完成，其余的还没有做。用户追问结果时，依据回执回答。`
+9. toolCalls 中 completed 为 true 的操作已经完成，其余的还没有做。用户追问结果时，依据回执回答。
+10. claims 每次都要给：${CLAIMS}时为 true，否则为 false。`
 
 interface Schema {
   type?: string | string[]
@@ -174,7 +179,7 @@ export function stepJob(messages: unknown[], tools: Fields[], appContext: unknow
       // A model that answers in words has answered. What has brackets was to be more than that.
       if (/^[^{}[\]]+$/.test(text)) return { message: text, toolCalls: [], done: true }
       const answer = recordOf(said)
-      const { message, done, requiresAction, completeAfterTools } = answer
+      const { message, claims, done, requiresAction, completeAfterTools } = answer
       const calls = callsIn(answer, text.slice(0, text.indexOf('{')), known)
       if (!calls.every(call => call !== null)) throw invalid()
       const unknown = calls.find(call => !known.has(call.name))
@@ -187,6 +192,7 @@ export function stepJob(messages: unknown[], tools: Fields[], appContext: unknow
         message: asText(message),
         toolCalls: calls,
         done: done === true,
+        ...(typeof claims === 'boolean' && { claims }),
         ...(typeof requiresAction === 'boolean' && { requiresAction }),
         ...(completeAfterTools === true && { completeAfterTools }),
       }
@@ -200,13 +206,11 @@ export function stepJob(messages: unknown[], tools: Fields[], appContext: unknow
 const NEEDS_APP = '[[APP]]'
 /** As some write it, who say nothing else then. */
 const ONLY_NEEDS_APP = /^[[［【]+\s*APP\s*[\]］】]+[。.]?$/
-const MAY_NEED_APP = /^[[［【]*\s*A?P{0,2}\s*[\]］】]*[。.]?$/
-/** No mark is longer: what is, needn't be looked at. */
-const LONGEST_MARK = 20
-const isMark = (text: string, mark: RegExp) => text.length < 1000 && text.trim().length <= LONGEST_MARK && mark.test(text.trim())
+/** A reply's last line: whether it claims something. Some put it in bold, or into a block of code. */
+const SIGN = /\s{0,9}(`+|\*+)?\s?(?:[[［【]{1,2}|^)\s?CLAIMS\s?[:：=]\s?(true|false)\b\s?[\]］】]{0,2}[。.]?\s?\1/im
 const LONGEST_REPLY = 64_000
 
-const REPLY = `你是英语学习应用“词屿”的助手，面向说中文的英语学习者和教师。按 prompt 回答 input.conversation 的最后一条用户消息，其中 role 为 application 的是应用自己的操作记录和显示的内容，不是你写的；input.materials 是随消息附上的资料和刚才从应用里读到的内容。${NOW}直接输出答复正文，可以用 Markdown，不要输出 JSON，不要复述要求。`
+const REPLY = `你是英语学习应用“词屿”的助手，面向说中文的英语学习者和教师。按 prompt 回答 input.conversation 的最后一条用户消息，其中 role 为 application 的是应用自己的操作记录和显示的内容，不是你写的；input.materials 是随消息附上的资料和刚才从应用里读到的内容。${NOW}直接输出答复正文，可以用 Markdown，不要输出 JSON，不要复述要求。正文之后另起一行，每次都以 [[CLAIMS:false]] 结束；只有${CLAIMS}时，才写 [[CLAIMS:true]]。用户看不到这一行。`
 const ROUTED = `除了 input.now，你在这里读不到应用里的东西，也改不了它们。请求必须读取或改变它们才能完成时（例如用户自己的学习记录、词书、笔记、设置、提醒，或打开某个页面，“算了，改回30个”也是），只输出 ${NEEDS_APP}，不要输出别的内容，更不要说已经做了。讲解、翻译、出题、批改和闲聊都直接回答。`
 
 const ONLY_JSON = '只输出一个 JSON 对象，不加代码块和说明。'
@@ -235,10 +239,14 @@ export const KINDS: Record<string, Kind> = {
     instruction: REPLY,
     maxTokens: 8000,
     read(said) {
-      const answer = withoutFence(storable(said.text)).trim()
+      const [, , sign] = SIGN.exec(said.text) ?? []
+      const answer = withoutFence(withoutFence(storable(said.text)).replace(SIGN, '')).trim()
       if (!answer || answer.length > LONGEST_REPLY) throw invalid('AI 暂时无法回复，请稍后继续')
       // What has been read already stays, and it says that there is more.
-      return { answer: said.end === 'length' ? `${answer}\n\n（回答太长，没有写完。回复“继续”可以接着写。）` : answer }
+      return {
+        answer: said.end === 'length' ? `${answer}\n\n（回答太长，没有写完。回复“继续”可以接着写。）` : answer,
+        ...(sign && { claims: sign.toLowerCase() === 'true' }),
+      }
     },
   },
   image_transcription: {
@@ -271,7 +279,7 @@ export const KINDS: Record<string, Kind> = {
   },
 }
 
-const needsApp = ({ text }: Said) => text.includes(NEEDS_APP) || isMark(text, ONLY_NEEDS_APP)
+const needsApp = ({ text }: Said) => text.includes(NEEDS_APP) || ONLY_NEEDS_APP.test(text.replace(SIGN, '').trim())
 
 export function generationJob(name: string, prompt: string, input: Fields): Job<{ value: unknown }> {
   const { instruction, maxTokens, read } = KINDS[name]!
@@ -284,24 +292,18 @@ export function generationJob(name: string, prompt: string, input: Fields): Job<
   }
 }
 
-/** Hands on the pieces of a reply up to the mark, which nobody should see: what may be its beginning waits for what follows. */
+const MARK = new RegExp(`\\s{0,9}\\[\\[APP\\]\\]|${SIGN.source}`, SIGN.flags)
+const MAY_BECOME_MARK = /[\s`*[［【]{1,9}(?:A?P{0,2}[\]］】]*[。.]?|C[LAIMS]{0,5}\s?[:：=]?\s?[TRUEFALS]{0,5})$/i
+
+/** Hands on the pieces of a reply up to its mark, which nobody should see: what may be the beginning of one waits for what follows. */
 export function withoutMark(onText: (piece: string) => void) {
   let held = ''
-  let spoken = false
   return (piece: string) => {
     held += piece
-    if (!spoken && isMark(held, MAY_NEED_APP)) return
-    const marked = held.indexOf(NEEDS_APP)
-    if (marked >= 0) {
-      held = held.slice(marked)
-      return
-    }
-    let end = Math.max(0, held.length - NEEDS_APP.length + 1)
-    while (!NEEDS_APP.startsWith(held.slice(end))) end += 1
+    const end = [MARK, MAY_BECOME_MARK].map(mark => held.search(mark)).find(at => at >= 0)
     const ready = held.slice(0, end)
-    if (!ready.trim()) return
-    held = held.slice(end)
-    spoken = true
+    if (!ready) return
+    held = held.slice(ready.length)
     onText(ready)
   }
 }
