@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { noteInteraction } from '../core/idle.ts'
+import { render } from '../core/page/render.ts'
 import { state } from '../core/state.ts'
 import { hydrate, mergeSnapshot } from '../core/store/learning-store.ts'
 import { setWebLearningHydratedOwner } from '../core/store/persist.ts'
@@ -8,6 +9,7 @@ import { sameItem, studyItemCacheKey } from '../engine/items.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { updateContentMark } from '../learning/marks.ts'
+import { setProgress } from '../learning/progress.ts'
 import { advanceStudyQuestion } from './advance.ts'
 import { answerCurrentQuestion } from './answer.ts'
 import { beginStudySession } from './begin.ts'
@@ -38,6 +40,24 @@ it('paints the choice at once and takes no second answer while the first is bein
   await Promise.all([first, tap(true), tap(false)])
   expect(dailyRecord()).toMatchObject({ totalActions: 1, wrongAnswers: 1 })
   expect(document.querySelector('[data-study-phase="FEEDBACK"]')).not.toBeNull()
+})
+
+it('keeps the choice on the screen, and the answer, when the page is drawn anew with what another device has learnt meanwhile', async () => {
+  const { session } = state.study
+  const { contentId } = session!.queue[1]
+  const day0 = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
+  const options = () => [...document.querySelectorAll<HTMLButtonElement>('[data-study-option]:disabled')].map(({ className }) => className)
+  const answered = tap(false)
+  const painted = options()
+  setProgress(`id:${contentId}`, normalizeProgress({ wordId: contentId, ...day0, firstStudied: Date.now(), updatedAt: Date.now() }))
+  state.ui.studyProgressRefreshRevision += 1
+  render()
+  expect(state.study.session).not.toBe(session)
+  expect(options()).toEqual(painted)
+  expect(painted).toContain('option wrong')
+  await answered
+  expect(dailyRecord().totalActions).toBe(1)
+  expect(state.study).toMatchObject({ phase: 'FEEDBACK', session: { answeredItems: 1 } })
 })
 
 it('has the answer on the device before its feedback is shown', async () => {

@@ -6,6 +6,7 @@ import { content } from '../core/markup.ts'
 import { addAnswer, markUnsent, unsentAnswer } from '../core/outbox.ts'
 import { toast } from '../core/page/display.ts'
 import { render } from '../core/page/render.ts'
+import { cover } from '../core/patch.ts'
 import { learningStoreOwnerId, type StudyFeedback, state } from '../core/state.ts'
 import { storeDays } from '../core/store/persist.ts'
 import { holdSavedCopy, saveState } from '../core/store/save.ts'
@@ -98,21 +99,34 @@ function lookAtOption(feedback: StudyFeedback, option: StudyQuestionOption | und
   render()
 }
 
-/** Shows the choice on the buttons as they stand, before anything is worked out. False when the question isn't on the screen. */
-export function paintPendingStudyAnswer(question: StudyQuestion, chosen: StudyQuestionOption): boolean {
-  const screen = content().querySelector('[data-study-phase="QUESTION"]')
-  const buttons = [...(screen?.querySelectorAll<HTMLButtonElement>('button[data-study-option]') ?? [])]
-  if (!screen || buttons.length === 0) return false
-  screen.setAttribute('aria-busy', 'true')
-  for (const button of buttons) {
-    const option = optionOf(question, button.dataset.studyOption ?? '')
-    const correct = option !== undefined && sameItem(question, option)
-    button.classList.toggle('correct', correct)
-    button.classList.toggle('wrong', option === chosen && !correct)
-    if (correct || option === chosen) button.classList.remove('neutral')
-    button.disabled = true
-  }
-  return true
+/**
+ * Shows the choice on the buttons before anything is worked out, whatever is drawn meanwhile; the result ends that. Null when the question
+ * isn't on the screen.
+ */
+export function paintPendingStudyAnswer(question: StudyQuestion, chosen: StudyQuestionOption): (() => void) | null {
+  const find = () => (state.study.question === question ? content().querySelector('[data-study-phase="QUESTION"]') : null)
+  if (!find()?.querySelector('[data-study-option]')) return null
+  return cover(() => {
+    const screen = find()
+    const buttons = [...(screen?.querySelectorAll<HTMLButtonElement>('button[data-study-option]') ?? [])]
+    const drawn = buttons.map(button => button.className)
+    screen?.setAttribute('aria-busy', 'true')
+    for (const button of buttons) {
+      const option = optionOf(question, button.dataset.studyOption ?? '')
+      const correct = option !== undefined && sameItem(question, option)
+      button.classList.toggle('correct', correct)
+      button.classList.toggle('wrong', option === chosen && !correct)
+      if (correct || option === chosen) button.classList.remove('neutral')
+      button.disabled = true
+    }
+    return () => {
+      screen?.removeAttribute('aria-busy')
+      buttons.forEach((button, i) => {
+        button.className = drawn[i]
+        button.disabled = false
+      })
+    }
+  })
 }
 
 // The answer
@@ -128,24 +142,28 @@ async function answer(asked: Asked) {
   if (!release) return
   const owner = learningStoreOwnerId()
   const now = Date.now()
-  const { session, question } = asked
-  const isShown = () =>
-    learningStoreOwnerId() === owner && state.route === 'study' && state.study.session === session && state.study.question === question
+  const { question } = asked
+  const isShown = () => learningStoreOwnerId() === owner && state.route === 'study' && state.study.question === question
   let stored: Stored | null = null
+  const painted = paintPendingStudyAnswer(question, asked.option)
   try {
-    if (paintPendingStudyAnswer(question, asked.option)) await yieldStudyFeedbackFrame()
+    if (painted) await yieldStudyFeedbackFrame()
     if (!localLearningHydrated()) await hydrateLocalLearningState(owner)
     // Who comes from another tab and taps at once has answered there a moment ago.
     await adoptOtherPages()
-    if (isShown() && !isManualMastered(asked.target)) stored = await store(asked, owner, now)
+    // What other devices have done can have changed the session around the question meanwhile.
+    const [{ session }, entry] = [state.study, currentStudyItem()]
+    const stands = isShown() && session && entry?.itemId === question.itemId && !isManualMastered(asked.target)
+    if (stands) stored = await store({ ...asked, session, entry }, owner, now)
   } catch (error) {
     if (learningStoreOwnerId() === owner) toast(failureText(error, '本题保存失败，请重试'))
   } finally {
     release()
+    painted?.()
   }
   if (learningStoreOwnerId() !== owner) return
   if (!stored) {
-    // The buttons still show the choice.
+    // Something else may be asked now.
     if (state.route === 'study') render()
     return
   }

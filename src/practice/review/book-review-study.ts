@@ -127,8 +127,9 @@ async function answer(chosen: ItemIdentityKey) {
   }
   const release = takeLearningCommit()
   if (!release) return
+  const painted = paintPendingStudyAnswer(question, option)
   try {
-    if (paintPendingStudyAnswer(question, option)) await yieldStudyFeedbackFrame()
+    if (painted) await yieldStudyFeedbackFrame()
     const passed = await answerInRound(round, entry, correct)
     if (review?.session !== session) return
     if (!passed) session.queue.push({ ...entry, itemId: `${entry.itemId}:again` })
@@ -138,6 +139,7 @@ async function answer(chosen: ItemIdentityKey) {
     return canBeAsked(round, studyItemCacheKey(entry)) ? render() : ask()
   } finally {
     release()
+    painted?.()
   }
   if (correct) {
     goOn()
