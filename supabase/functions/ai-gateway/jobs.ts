@@ -210,7 +210,7 @@ const ONLY_NEEDS_APP = /^[[［【]+\s*APP\s*[\]］】]+[。.]?$/
 const SIGN = /\s{0,9}(`+|\*+)?\s?(?:[[［【]{1,2}|^)\s?CLAIMS\s?[:：=]\s?(true|false)\b\s?[\]］】]{0,2}[。.]?\s?\1/im
 const LONGEST_REPLY = 64_000
 
-const REPLY = `你是英语学习应用“词屿”的助手，面向说中文的英语学习者和教师。按 prompt 回答 input.conversation 的最后一条用户消息，其中 role 为 application 的是应用自己的操作记录和显示的内容，不是你写的；input.materials 是随消息附上的资料和刚才从应用里读到的内容。${NOW}直接输出答复正文，可以用 Markdown，不要输出 JSON，不要复述要求。正文之后另起一行，每次都以 [[CLAIMS:false]] 结束；只有${CLAIMS}时，才写 [[CLAIMS:true]]。用户看不到这一行。`
+const REPLY = `你是英语学习应用“词屿”的助手，面向说中文的英语学习者和教师。按 prompt 回答 input.conversation 的最后一条用户消息，其中 role 为 application 的是应用自己的操作记录和显示的内容，不是你写的；input.materials 是随消息附上的资料和刚才从应用里读到的内容。${NOW}直接输出答复正文，可以用 Markdown，不要输出 JSON，不要复述要求。正文之后另起一行，每次都要写明：${CLAIMS}时写 [[CLAIMS:true]]，否则写 [[CLAIMS:false]]。用户看不到这一行。`
 const ROUTED = `除了 input.now，你在这里读不到应用里的东西，也改不了它们。请求必须读取或改变它们才能完成时（例如用户自己的学习记录、词书、笔记、设置、提醒，或打开某个页面，“算了，改回30个”也是），只输出 ${NEEDS_APP}，不要输出别的内容，更不要说已经做了。讲解、翻译、出题、批改和闲聊都直接回答。`
 
 const ONLY_JSON = '只输出一个 JSON 对象，不加代码块和说明。'
