@@ -79,6 +79,8 @@ export interface DirectCall {
   id?: string
   name: string
   arguments: Record<string, unknown>
+  /** What the planner has said beside it. */
+  message?: string
   completionMessage?: string
 }
 

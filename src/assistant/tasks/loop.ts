@@ -85,10 +85,10 @@ async function runCalls(run: TaskRun): Promise<boolean> {
 
 /**
  * What the planner says beside its calls is a part of the answer, a translation or what was wrong with an essay. Only that something is being
- * done, or is going to be, isn't true any more: it is said in one short line.
+ * done, is going to be, or has still to be chosen isn't true any more: it is said in one short line.
  */
 const UNDER_WAY =
-  /^(?:好的?|收到)[，,。！!]\s*请?稍等|^(?=.{1,60}$).*(?:正在|我来|这就|马上|现在就)(?:[为帮给替把]|打开|保存|创建|生成|导出|布置|添加|设置|删除|制作)/
+  /^(?:好的?|收到)[，,。！!]\s*请?稍等|^(?=.{1,60}$).*(?:请先?(?:选|确认)|(?:正在|我来|这就|马上|现在就)(?:[为帮给替][你您]|打开|保存|创建|生成|导出|布置|添加|设置|删除|制作))/
 
 /** Do the last calls answer the instruction by themselves? */
 async function answeredByCalls(run: TaskRun): Promise<boolean> {

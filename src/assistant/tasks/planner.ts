@@ -109,8 +109,10 @@ function answeredCall({ chat, messages, receipts, userTurn }: TaskRun): DirectCa
   const call = [...receipts.values()].findLast(call => call.status === 'waiting' && call.userTurn === userTurn)
   const proposal = messages.findLast(({ callIds }) => callIds?.includes(call?.id ?? ''))
   const field = call?.result?.fills
-  if (!field || proposal?.callIds?.length !== 1 || !JSON.parse(proposal.content).completeAfterTools) return null
-  return { id: 'answered', name: call.name, arguments: { ...call.arguments, [field]: messages.at(-1)!.content } }
+  if (!field || proposal?.callIds?.length !== 1) return null
+  const { completeAfterTools, message } = JSON.parse(proposal.content)
+  if (!completeAfterTools) return null
+  return { id: 'answered', name: call.name, arguments: { ...call.arguments, [field]: messages.at(-1)!.content }, message }
 }
 
 /** What the user has said so plainly that no model has to be asked. */
@@ -126,9 +128,9 @@ function directPlan(run: TaskRun) {
 
 async function answerOf(run: TaskRun): Promise<AssistantStepAnswer> {
   if (run.directPlan) {
-    const { id = 'direct', name, arguments: args } = run.directPlan
+    const { id = 'direct', name, arguments: args, message = '' } = run.directPlan
     const toolCalls = [{ id, name, arguments: clone(args) }]
-    return { message: '', toolCalls, done: false, requiresAction: true, completeAfterTools: true }
+    return { message, toolCalls, done: false, requiresAction: true, completeAfterTools: true }
   }
   const input: AssistantStepInput = {
     messages: plannerMessages(run),

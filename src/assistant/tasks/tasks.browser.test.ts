@@ -205,11 +205,11 @@ it('goes on with the offered answer that was pressed, without asking the planner
   const work = vi.spyOn(exportDictation, 'work').mockImplementation(async ({ direction }) => {
     return direction ? { exported: true, summary: '已导出“默写”' } : question('英译中还是中译英？', options, 'direction')
   })
-  plan({ ...call('export_dictation', { scope: 'weak' }), completeAfterTools: true })
-  expect(await submit('把薄弱词导出默写')).toMatchObject({ status: 'waiting', choices: options })
+  plan({ ...call('export_dictation', { scope: 'weak' }), completeAfterTools: true, message: '加油！' })
+  expect(await submit('把薄弱词导出默写，再鼓励我一句')).toMatchObject({ status: 'waiting', choices: options })
   expect(await submit('zh_to_en')).toMatchObject({
     status: 'completed',
-    messages: [{}, {}, { content: '中译英' }, { receipt: true, content: '已导出“默写”' }],
+    messages: [{}, {}, { content: '中译英' }, { receipt: true, content: '已导出“默写”' }, { content: '加油！' }],
   })
   expect(work).toHaveBeenLastCalledWith({ scope: 'weak', direction: 'zh_to_en' }, expect.anything())
   expect(ai.assistantStep).toHaveBeenCalledTimes(1)
