@@ -147,7 +147,7 @@ function turned(text: string): string {
 
 /** “go went gone 去”, “lie, lay, lain 躺”, “box - boxes 盒子”, “go (went/gone) 去”. With the flag `u`, Safari wouldn't find the second sign. */
 const FORMS = new RegExp(
-  `^([A-Za-z]+)([\\s,，/→—–-]{1,3}|\\s?[(（])([A-Za-z]+(?:/[A-Za-z]+)?(?:\\2[A-Za-z]+(?:/[A-Za-z]+)?)?)(?!:?[A-Za-z\\u00c0-\\u02d0/.])(?=[^A-Za-z]*(?:[a-z]{1,4}\\. ?)?[${HAN}])`,
+  `^([A-Za-z]+)([\\s,，/→—–-]{1,3}|\\s?[(（])([A-Za-z]+(?:/[A-Za-z]+)?(?:\\2[A-Za-z]+(?:/[A-Za-z]+)?){0,3})(?!:?[A-Za-z\\u00c0-\\u02d0/.])(?=[^A-Za-z]*(?:[a-z]{1,4}\\. ?)?[${HAN}])`,
 )
 /** “so-so”, “bye bye”, “many more”, “see-saw” */
 const PHRASE = /^(?:([a-z]+)[ -]\1|[a-z]+ more|see-saw)$/i

@@ -305,7 +305,12 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['calm', 'adj. 平静的，镇定的'],
     ],
     // Irregular verbs, but no other three words
-    ['go went gone 去\ncut cut cut 切\nsee saw seen 看见', ['go', 'went gone 去'], ['cut', 'cut cut 切'], ['see', 'saw seen 看见']],
+    [
+      'go goes going went gone 去\ncut cut cut 切\nsee saw seen 看见',
+      ['go', 'goes going went gone 去'],
+      ['cut', 'cut cut 切'],
+      ['see', 'saw seen 看见'],
+    ],
     [
       'box boxes 盒子\nfoot-feet 脚\ntomato → tomatoes 西红柿\nbest,best,adj. 最好的\nbed /bed/ 床\nsee (saw/seen) 看见\nwolf（wolves）n. 狼\nburn（burnt/burned，burnt/burned）v. 燃烧',
       ['box', 'boxes 盒子'],
