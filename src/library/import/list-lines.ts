@@ -85,6 +85,8 @@ const BEFORE = new RegExp(
     // “A. above”, “②”, “(3) able”
     '[A-Za-z][)）]|[A-Z][.、](?: (?=[a-z])|(?=[a-z]{3}))|[\\u2460-\\u249b]|\\d\\u20e3',
     '[([（【「]?\\d{1,4}\\s*[\\t.、,，:：)）\\]】」]\\s*(?=[^\\d\\s])',
+    // What messages say of a list, in its line: “今天听写：apple 苹果，pear 梨”, but not “单词：word”
+    `(?:[A-Z][A-Za-z]{0,6} ?\\d|[^A-Za-z\\t:：]){0,40}(?:单词|词汇|词组|短语|[听默]写)[^A-Za-z\\t:：]{0,5}[:：]\\s*(?=[A-Za-z][^${HAN}]*[${HAN}])`,
     // What AI chats call a line: “释义：丰富的”
     '(?:单词|英文|音标|发音|词性|中文|(?:中文)?(?:释义|意思|含义|翻译))\\s*[:：]\\s*(?=\\S)',
   ].join('|')})+`,

@@ -379,6 +379,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ],
     ['1 放弃 abandon 2 能力 ability', ['abandon', '放弃'], ['ability', '能力']],
     ['1.考试 exam 2.起飞：take off\n3.n. 试卷 paper', ['exam', '考试'], ['take off', '起飞'], ['paper', 'n. 试卷']],
+    ['家长好，Unit 5 听写单词：apple 苹果，pear梨\n重点短语：give up 放弃', ['apple', '苹果'], ['pear', '梨'], ['give up', '放弃']],
     ['分享→share\n你好吗？How are you?\n保持 = keep', ['share', '分享'], ['How are you?', '你好吗？'], ['keep', '保持']],
     ['苹果\napple\n照顾\nlook after', ['apple', '苹果'], ['look after', '照顾']],
     ['n. 苹果\napple\nn. T恤衫\nT-shirt\n照顾\nlook after', ['apple', 'n. 苹果'], ['T-shirt', 'n. T恤衫'], ['look after', '照顾']],
