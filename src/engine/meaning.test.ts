@@ -54,6 +54,11 @@ describe('a meaning', () => {
       ['书', '书籍', false],
       ['不可避免', '不可免避的', true],
       ['', '', false],
+      // Forms of a verb, and examples, mean nothing.
+      ['said said 说', 'spoke spoken 说', true],
+      ['caught caught 抓住', 'taught taught 教', false],
+      ['大的 a big house', '大的 a large room', true],
+      ['T恤', 'X光', false],
     ] as const
     for (const [left, right, similar] of pairs) expect([left, right, sensesAreTooSimilar(left, right)]).toEqual([left, right, similar])
   })

@@ -75,8 +75,13 @@ interface Meaning {
   representative?: string
 }
 
+/** What stands beside the Chinese in lists of one's own: “said said 说”, “大的 a big house”, but not “T恤” and “IP地址”. */
+const ENGLISH = /[A-Za-z]*[a-z]{2}[A-Za-z]*|\b[aI]\b/g
+
 export function normalizedSense(text: string): string {
-  const sense = withoutRadicals(text.normalize('NFKC').toLowerCase())
+  const written = withoutRadicals(text.normalize('NFKC'))
+  const sense = (/\p{Script=Han}/u.test(written) ? written.replace(ENGLISH, '') : written)
+    .toLowerCase()
     .replace(PREFIX, '')
     .replace(RARE_MARKER, '')
     .replace(/[\s\p{P}\p{S}]/gu, '')
