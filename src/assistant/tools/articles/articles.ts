@@ -162,7 +162,7 @@ export const updateArticle = tool({
   name: 'update_article',
   title: '修改文章',
   description:
-    '编辑本机文章，expectedRevision须取自get_article，不能覆盖版本冲突。正文、译文给修改后的全文，自己带省略号时末尾加【全文完整】；不变的长段落只写开头和结尾各一整句原话，中间写【照抄】。',
+    '编辑本机文章，expectedRevision须取自get_article，不能覆盖版本冲突。译文不会随正文改变，需要时一起给。正文、译文给修改后的全文，自己带省略号时末尾加【全文完整】；不变的长段落只写开头和结尾各一整句原话，中间写【照抄】。',
   inputSchema: object({ articleId: id, expectedRevision: revision, title: text(120), content: longText, translation: longText }, [
     'articleId',
     'expectedRevision',
