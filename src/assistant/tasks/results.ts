@@ -86,7 +86,7 @@ export function addOutputs(run: Pick<TaskRun, 'outputs'>, result: ToolResult) {
 // What the planner hears
 
 const COMPLETION_CHECK =
-  '请按已有真实回执核验操作结果；打开页面或提交请求不代表保存完成。没有回执的就是没有做：用户要在应用里做的，现在就调用工具；不是要做什么、或本来就是这样的，requiresAction和claims返回false，把刚才的答复原样再给一次，用户还没有看到它。若需要本人输入请明确返回等待状态。'
+  '请按已有真实回执核验操作结果；打开页面或提交请求不代表保存完成。没有回执的就是没有做：用户要在应用里做的，现在就调用工具；不是要做什么、或本来就是这样的，requiresAction和claims返回false，把刚才的答复原样再给一次，用户还没有看到它。有操作失败而不必再做的，done返回false，说明情况。若需要本人输入请明确返回等待状态。'
 
 /** Has the planner look again at an answer that nothing proves. */
 export function recheck(run: TaskRun) {
