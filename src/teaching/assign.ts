@@ -80,15 +80,17 @@ export function normalizePaperAssignment(typed: Typed<{ studentIds: string[]; du
 
 const newest = latest()
 
-/** Asks whom to give a revision of a word book, or a paper. */
+/** Asks whom to give a word book, as it was saved last, or a paper. */
 export async function showTeacherAssignmentForm(kind: AssignmentKind, targetId: string) {
   if (!canManageTeacherContent() || !targetId) return
   const [account, page, last, noSheet] = [pinAccount(), pinPage(), newest(), pinDialog(null)]
   try {
     const found = await loadTeacherContentDashboard()
     if (!found || !page() || !last() || !noSheet()) return
+    // On a slow line the page may still show the version that the device knew.
+    const book = found.wordbooks.find(({ id }) => id === targetId)
     if (found.students.length === 0) toast('暂无可布置的已关联学生')
-    else openForm(kind, targetId, found.students)
+    else openForm(kind, book?.current_revision_id ?? targetId, found.students)
   } catch (error) {
     if (account()) toast(`学生列表读取失败：${failureText(error, '请稍后重试')}`)
   }

@@ -98,6 +98,6 @@ function prepareTeacherWordbookDictation() {
 
 export const wordbookCommands: Command[] = [
   { on: '[data-action="dictation-from-teacher-wordbook"]', run: prepareTeacherWordbookDictation },
-  { on: '[data-action="assign-teacher-wordbook"]', run: () => showTeacherAssignmentForm('wordbook', openedWordbook.revisionId) },
+  { on: '[data-action="assign-teacher-wordbook"]', run: () => showTeacherAssignmentForm('wordbook', openedWordbook.book?.id ?? '') },
   { on: '[data-action="revise-teacher-wordbook"]', run: showTeacherWordbookRevision },
 ]
