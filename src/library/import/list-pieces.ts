@@ -128,7 +128,7 @@ const PIECES: readonly (readonly [kind: Kind | typeof kindOfLetters, pattern: Re
   [
     'e',
     new RegExp(
-      `[\\p{Script=Latin}\\p{M}\\d]+(?:(?!-${DOTTED})['’.-][\\p{Script=Latin}\\p{M}\\d]+)*(?:\\.(?!\\.)|['’]|\\+\\+|_+(?=\\s))?|(?<=[\\w.)）])[!?]+`,
+      `[\\p{Script=Latin}\\p{M}\\d]+(?:(?!-${DOTTED})['’.-][\\p{Script=Latin}\\p{M}\\d]+)*(?:\\.(?!\\.)|['’]|\\+\\+|_+(?=[\\sA-Za-z]))?|(?<=[\\w.)）])[!?]+`,
       'uy',
     ),
   ],

@@ -466,6 +466,7 @@ test('what is no entry is told with its line; an entry counts once', () => {
     ['1. 苹果 apple', order],
     ['apple', order],
     ['1st 第一', format],
+    ['p____n 污染', format],
     ['n. gravity 重力', order],
     ['gravityn.重力', order],
     ['apple\tpear', order],
