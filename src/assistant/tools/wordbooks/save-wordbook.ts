@@ -119,6 +119,8 @@ export async function save(context: ToolContext, draftId: string): Promise<ToolR
     verified: true,
     operationId,
     ...ids,
+    // What was taken out can be read there, should it be wanted back.
+    ...(expectedRevisionId && { previousRevisionId: expectedRevisionId }),
     title,
     itemCount,
     complete: Boolean(document),
