@@ -21,7 +21,7 @@ export const LONGEST_ENTRY = 4 * MAX_MEANING
 
 const inAnyCase = (names: string) =>
   [names, names.replace(/(?<=^|\|)[a-z]/g, letter => letter.toUpperCase()), names.toUpperCase()].join('|')
-const DOTTED = `(?:v\\.t|v\\.i|link(?:ing)?\\s?v|modal v|${inAnyCase(`${PART_OF_SPEECH}|interj|excl|quant|phr|pl|ad`)}|a)\\s?\\.`
+const DOTTED = `(?:v\\.t|v\\.i|link(?:ing)?\\s?v|(?:modal|aux) v|${inAnyCase(`${PART_OF_SPEECH}|interj|excl|quant|phr|pl|ad`)}|a)\\s?\\.`
 /** Some lists leave the dot away; no headword ends in one of these. */
 const PLAIN = '(?:link(?:ing)? ?v|aux v|n|vt|vi|v|adj|adv|prep|conj|pron|num|aux|interj|int|det|quant|abbr)'
 const NAME = '(?:noun|verb|adjective|adverb|preposition|conjunction|pronoun)'

@@ -14,6 +14,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['operate v.t. 操作', ['operate', 'v.t. 操作']],
     ['goods n.pl. 货物', ['goods', 'n.pl. 货物']],
     ['ability n 能力', ['ability', 'n 能力']],
+    ['do /duː/ aux v. & v. 做；干\ncan modal v. 能', ['do', 'aux v. & v. 做；干'], ['can', 'modal v. 能']],
     ['prep n. 准备', ['prep', 'n. 准备']],
     ['1. able 能够的\n2. prep n. 准备', ['able', '能够的'], ['prep', 'n. 准备']],
     ['feel v. 触摸\nlink v. & n. 连接；联系\nlion n. 狮子', ['feel', 'v. 触摸'], ['link', 'v. & n. 连接；联系'], ['lion', 'n. 狮子']],
