@@ -87,12 +87,15 @@ export async function fixedWorkflow(
   }
 }
 
-/** The question, with what is there already: whoever says no to the rest finds it. */
-function withDone({ question, ...asked }: ToolResult, steps: readonly ToolResult[]): ToolResult {
+const SAVED_ALREADY = '已保存的不要再做一次。用户改了安排时，直接用已有的继续，词书用assign_existing_wordbook'
+
+/** The question, with what is there already: whoever says no to the rest finds it, and the model doesn't make it again for another date. */
+function withDone({ question, modelResult, ...asked }: ToolResult, steps: readonly ToolResult[]): ToolResult {
   const saved = steps.filter(step => step.saved === true && step.summary)
   const links = saved.flatMap(step => step.links ?? [])
   const told = [...saved.map(({ summary }) => summary), question].join('。')
-  return { ...asked, question: told, ...(links.length > 0 && { links }) }
+  const more = { question: told, ...(links.length > 0 && { links, note: SAVED_ALREADY }) }
+  return { ...asked, ...more, ...(isRecord(modelResult) && { modelResult: { ...modelResult, ...more } }) }
 }
 
 /** Arguments that weren't given are no arguments. */

@@ -67,6 +67,12 @@ it('makes a book of an appendix, whole, with all forms, and gives it to a studen
     assigned: true,
     wordbookId: made.wordbookId,
   })
+
+  // Who says no to the date has the book already: the model is told which it is, and makes no second one.
+  vi.mocked(confirm).mockResolvedValueOnce(false)
+  const { assignment } = args
+  const declined = await createWordbook.execute({ title: '颜色', pairs: 'red 红', assignment }, newCall())
+  expect(declined.modelResult).toMatchObject({ question: expect.stringMatching(/^已保存《颜色》.*没有执行/), links: [{ label: '颜色' }] })
 })
 
 it('says how many words were listed where the book has fewer', async () => {
