@@ -86,6 +86,20 @@ it('practises a book beside the own study, goes on on another device, and marks 
   expect(state.study.question?.contentId).not.toBe(shown.contentId)
 })
 
+it('says with each press that another device has gone on', async () => {
+  await toggleFavorite(apple)
+  await toggleFavorite(takeOff)
+  await openBook()
+  await flush()
+  await elsewhere(ann, 'PUT', `wordbooks/${personalWordbooks()[0].id}/practice`, { state: { queue: [] }, revision: 0 })
+  const told = () => document.getElementById('toast')?.textContent
+  answer(false)
+  await expect.poll(told).toContain('练习已在其他设备更新')
+  document.getElementById('toast')!.textContent = ''
+  studyRun()?.detail()
+  expect(told()).toContain('练习已在其他设备更新')
+})
+
 it('goes on with what the device has while the line is silent', async () => {
   await toggleFavorite(apple)
   await toggleFavorite(takeOff)

@@ -69,7 +69,7 @@ const runOf = (mine: Practising): StudyRun => ({
   progressOf: ({ contentId }) => mine.practice.state.progress[contentId],
   isMastered: isManualMastered,
   master(item, mastered) {
-    if (mine.queue.conflicted() || !pressMaster(item, { desiredActive: mastered })) return
+    if (isOver(mine) || !pressMaster(item, { desiredActive: mastered })) return
     if (mastered && !state.study.previewOnly) go(practice => dropFromPractice(practice, item.contentId, mine.items, mine.pool))
     else render()
   },
@@ -89,9 +89,17 @@ const runOf = (mine: Practising): StudyRun => ({
 })
 let run: StudyRun | null = null
 
+const GONE_ON = '练习已在其他设备更新，请返回单词本重新进入'
+
+/** Nothing is taken any more once another device has gone on. Each press says so: who missed it would find the page dead. */
+function isOver({ queue }: Practising): boolean {
+  if (queue.conflicted()) toast(GONE_ON)
+  return queue.conflicted()
+}
+
 /** One step: it is shown at once and saved behind it. */
 function go(step: (practice: Practice) => Practice) {
-  if (!practising || practising.queue.conflicted()) return
+  if (!practising || isOver(practising)) return
   try {
     practising.practice = step(practising.practice)
   } catch (error) {
@@ -206,8 +214,7 @@ const queueFor = (book: string, revision: number, attempt?: Parameters<typeof cr
     isCurrent: pinAccount(),
     saveLocal: (now, base) => saveLocalFavoritePractice(book, { ...now }, base),
     save: (now, base, operationId) => saveFavoritePractice(book, { ...now }, base, { operationId }),
-    failed: error =>
-      toast(isConflict(error) ? '练习已在其他设备更新，请返回单词本重新进入' : `练习保存失败：${failureText(error, '请联网后重试')}`),
+    failed: error => toast(isConflict(error) ? GONE_ON : `练习保存失败：${failureText(error, '请联网后重试')}`),
   })
 
 // What waits
