@@ -8,6 +8,8 @@ const LATE = '网络太慢，请稍后重试'
  * no slower than none.
  */
 export const NEWS_MS = 3000
+/** For where a run goes on, it is worth waiting longer: from an older place than another device's it is refused later, with what was done in it. */
+export const PLACE_MS = 5000
 
 /** The result of `work`, or a failure when it takes too long; the signal then ends it. */
 export async function inTime<T>(work: (signal: AbortSignal) => Promise<T>, patience = PATIENCE_MS, lateText = LATE): Promise<T> {

@@ -1,5 +1,5 @@
 import { AppError, errorStatus } from '../cloud/errors.ts'
-import { inTime, NEWS_MS } from '../core/failure.ts'
+import { inTime, PLACE_MS } from '../core/failure.ts'
 import { isUuid } from '../engine/uuid.ts'
 import type { FavoritePractice } from './records.ts'
 import { isUnanswered, request } from './requests.ts'
@@ -62,7 +62,7 @@ export async function getFavoritePractice(book: string, { force = false } = {}):
   let read = reads.get(book)
   if (!read) {
     const ask = (signal?: AbortSignal) => readPractice(run, book, signal)
-    read = (copy() ? inTime(ask, NEWS_MS) : ask()).finally(() => reads.get(book) === read && reads.delete(book))
+    read = (copy() ? inTime(ask, PLACE_MS) : ask()).finally(() => reads.get(book) === read && reads.delete(book))
     reads.set(book, read)
   }
   try {

@@ -1,6 +1,6 @@
 import { errorStatus, serverCode } from '../../cloud/errors.ts'
 import { getOwnAudioTrainingProgress, saveAudioTrainingProgress, type TrainingKind } from '../../cloud/learning/training.ts'
-import { failureText, inTime } from '../../core/failure.ts'
+import { failureText, inTime, PLACE_MS } from '../../core/failure.ts'
 import { ownOutboxes, scheduleCloudSync } from '../../core/outbox.ts'
 import { toast } from '../../core/page/display.ts'
 import { pinAccount } from '../../core/pin.ts'
@@ -152,9 +152,6 @@ export async function clearCheckpoints(owner: string) {
 
 // Loading
 
-/** It is worth waiting for: a run that goes on from an older place than another device's is refused later, with all that was done in it. */
-const PATIENCE_MS = 5000
-
 /** Its run is under way on this page. */
 let inUse: TrainingKind | null = null
 export function holdCheckpoint(kind: TrainingKind | null) {
@@ -197,7 +194,7 @@ async function load(quiet: boolean) {
   try {
     // One that gives way is replaced by whatever is there.
     const known = Object.fromEntries([...rows].map(([kind, { revision, conflicted }]) => [kind, conflicted ? 0 : revision]))
-    const newer = await inTime(signal => getOwnAudioTrainingProgress(known, { signal }), PATIENCE_MS)
+    const newer = await inTime(signal => getOwnAudioTrainingProgress(known, { signal }), PLACE_MS)
     if (!current()) return
     for (const { kind, payload, revision } of newer) {
       const mine = rows.get(kind)
