@@ -347,6 +347,17 @@ it('stops in the middle of its work, also for another account, and goes on with 
   expect(await booksOf(ann)).toHaveLength(1)
 })
 
+it('keeps what there is of a reply that was stopped, for the next instruction speaks of it', async () => {
+  once(
+    ({ replyPreview }) => replyPreview.includes('定语从句'),
+    () => cancel(),
+  )
+  const { replyPreview } = (await submit('什么是定语从句？'))!
+  const { messages } = (await submit('再讲一讲第一条'))!
+  expect(messages.map(({ content }) => content)).toEqual(['什么是定语从句？', replyPreview.trim(), '再讲一讲第一条', expect.anything()])
+  expect(JSON.stringify(vi.mocked(ai.assistantGenerate).mock.lastCall![0].input)).toContain(JSON.stringify(replyPreview.trim()))
+})
+
 it('hands an instruction back when its conversation is left before it could go on', async () => {
   let late: Promise<unknown> | undefined
   once(works, async () => {

@@ -20,6 +20,7 @@ import {
   endWith,
   isBusy,
   newRun,
+  say,
   setAttachments,
   type TaskRun,
   tellPlanner,
@@ -178,6 +179,10 @@ function takeInstruction(run: TaskRun, text: string, attachments: readonly Attac
   }
   const chosen = run.choices.find(({ value }) => value === text)
   const open = unresolved ?? receiptsOf(run).find(({ userTurn, status }) => userTurn === run.userTurn && status === 'waiting')
+  // What there is of a reply that was stopped has been read: the user may speak of it.
+  if (!edited && say(run, 'assistant', run.replyPreview, { contentReply: true })) {
+    tellPlanner(run, { role: 'assistant', content: JSON.stringify({ message: run.replyPreview, toolCalls: [], done: false }) })
+  }
   // Only the planner asks and waits: the answer is for it.
   beginTurn(run, { edited, useAppTools: run.status === 'waiting' })
   // A yes wants it done: it is this instruction's work from now on. Who has filled in a form has done it, and may say so.
