@@ -58,6 +58,13 @@ export function exampleLookupCandidateMatches(hit: DictionarySearchResult, word:
 const isSameWord = (one: DictionarySearchResult, other: DictionarySearchResult) =>
   normalizeExampleWord(one.display_text) === normalizeExampleWord(other.display_text)
 
+/** “Drew” is a name, and not “drew”. */
+const isWordItself = (hit: DictionarySearchResult, word: string) => normalizeExampleWord(hit.display_text) === word && !isWrittenApart(hit)
+
+/** “eggs” means no more than “egg”. */
+const saysMore = (hit: DictionarySearchResult, { meaning_zh: known }: DictionarySearchResult) =>
+  hit.meaning_zh.split(/；|\n/).some(sense => !known.includes(sense.replace(/^[a-z]+\. */, '')))
+
 /** The item with the dictionary's transcriptions where it has none, as those of own word books. */
 async function sounded(item: StudyItem): Promise<StudyItem> {
   if (item.ipaUs || item.ipaUk || !isPrivateStudyContent(item)) return item
@@ -117,7 +124,7 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     const isOpen = own && !isClear && !inPack
     const inBook = isOpen ? ofBook(candidate, await loadDictionarySearchAliasIndex().catch(() => undefined)) : own
     const best = inPack ?? inBook
-    itself = best && [...others, own].find(hit => hit && normalizeExampleWord(hit.display_text) === word && !isSameWord(hit, best))
+    itself = best && [...others, own].find(hit => hit && isWordItself(hit, word) && !isSameWord(hit, best) && saysMore(hit, best))
     if (!wanted()) return null
     if (inBook && (!inPack || isSameWord(inBook, inPack))) return known(inBook)
     if (!inPack) continue
