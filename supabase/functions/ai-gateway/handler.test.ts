@@ -174,7 +174,7 @@ test('a reply is streamed, kept for a repetition, and says when only the applica
   expect((await ask(chat('你好'))).body.value).toMatchObject({ answer: expect.stringMatching(/^（演示回答.+没有写完/s) })
 
   await relay('first', { model: 'cut' })
-  expect(eventsOf(await ask(chat('你好', { stream: true }))).at(-1)).toMatchObject({
+  expect(eventsOf(await ask(chat('你好'.repeat(50), { stream: true }))).at(-1)).toMatchObject({
     type: 'error',
     code: 'PROVIDER_STREAM_INTERRUPTED',
     status: 502,

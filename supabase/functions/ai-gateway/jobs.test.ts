@@ -76,6 +76,12 @@ test.each([
   expect(seen).not.toMatch(/claims/i)
 })
 
+test('a line of very many asterisks holds nobody up', () => {
+  const begin = performance.now()
+  generationJob('chat_reply', '', { autoRoute: true }).read(saying('*'.repeat(60_000)), RELAY)
+  expect(performance.now() - begin).toBeLessThan(1000)
+})
+
 test('what a model calls a word otherwise, or tells in words, is read all the same', () => {
   const words = ['differ', 'suffer'].map(word => ({ word, partOfSpeech: 'v.', meaning: '…' }))
   const { job } = distinctionJob({ direction: 'en-to-zh', question: 'differ', correct_word: 'differ', selected_word: 'suffer', words })

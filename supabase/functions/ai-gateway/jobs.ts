@@ -207,7 +207,7 @@ const NEEDS_APP = '[[APP]]'
 /** As some write it, who say nothing else then. */
 const ONLY_NEEDS_APP = /^[[［【]+\s*APP\s*[\]］】]+[。.]?$/
 /** A reply's last line: whether it claims something. Some put it in bold, or into a block of code. */
-const SIGN = /\s{0,9}(`+|\*+)?\s?(?:[[［【]{1,2}|^)\s?CLAIMS\s?[:：=]\s?(true|false)\b\s?[\]］】]{0,2}[。.]?\s?\1/im
+const SIGN = /\s{0,9}([`*]{1,3})?\s?(?:[[［【]{1,2}|^)\s?CLAIMS\s?[:：=]\s?(true|false)\b\s?[\]］】]{0,2}[。.]?\s?\1/im
 const LONGEST_REPLY = 64_000
 
 const REPLY = `你是英语学习应用“词屿”的助手，面向说中文的英语学习者和教师。按 prompt 回答 input.conversation 的最后一条用户消息，其中 role 为 application 的是应用自己的操作记录和显示的内容，不是你写的；input.materials 是随消息附上的资料和刚才从应用里读到的内容。${NOW}直接输出答复正文，可以用 Markdown，不要输出 JSON，不要复述要求。正文之后另起一行，每次都要写明：${CLAIMS}时写 [[CLAIMS:true]]，否则写 [[CLAIMS:false]]。用户看不到这一行。`
@@ -293,15 +293,16 @@ export function generationJob(name: string, prompt: string, input: Fields): Job<
 }
 
 const MARK = new RegExp(`\\s{0,9}\\[\\[APP\\]\\]|${SIGN.source}`, SIGN.flags)
-const MAY_BECOME_MARK = /[\s`*[［【]{1,9}(?:A?P{0,2}[\]］】]*[。.]?|C[LAIMS]{0,5}\s?[:：=]?\s?[TRUEFALS]{0,5})$/i
+/** What may be the beginning of a mark: so much of a reply waits for what follows. */
+const LONGEST_MARK = 20
 
-/** Hands on the pieces of a reply up to its mark, which nobody should see: what may be the beginning of one waits for what follows. */
+/** Hands on the pieces of a reply up to its mark, which nobody should see. */
 export function withoutMark(onText: (piece: string) => void) {
   let held = ''
   return (piece: string) => {
     held += piece
-    const end = [MARK, MAY_BECOME_MARK].map(mark => held.search(mark)).find(at => at >= 0)
-    const ready = held.slice(0, end)
+    const marked = held.search(MARK)
+    const ready = held.slice(0, marked < 0 ? -LONGEST_MARK : marked)
     if (!ready) return
     held = held.slice(ready.length)
     onText(ready)
