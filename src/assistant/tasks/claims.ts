@@ -1,10 +1,10 @@
+import { CLAIMED } from '../../../supabase/functions/_shared/claims.ts'
 import { assistantGenerate } from '../../cloud/ai/ai.ts'
 import { isRecord } from '../../engine/loose.ts'
 import type { TaskRun } from '../conversations/run.ts'
 import { addUsage } from './allowance.ts'
 
-const QUESTION =
-  'input.answer 是助手对 input.asked 的答复。它有没有告诉用户，助手自己在应用里已经、正在或将要为用户做什么（保存、修改、设置、记住、提醒、发送等）？提议和译文、例句里说的不算。只回答一个字：有，或者无。'
+const QUESTION = `input.answer 是助手对 input.asked 的答复。它有没有说${CLAIMED}？只回答一个字：有，或者无。`
 
 /**
  * Does an answer claim that something was or will be done in the application? The model says so itself, by a sign that comes with every answer.

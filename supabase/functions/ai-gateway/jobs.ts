@@ -1,5 +1,6 @@
 import type { AiMessage, AiPart } from '../_shared/ai-protocol.ts'
 import { Refusal, storable } from '../_shared/answers.ts'
+import { CLAIMED } from '../_shared/claims.ts'
 import { withoutEmphasis, withoutFence } from '../_shared/marks.ts'
 import { isCleanText } from '../_shared/translations.ts'
 import { writtenRecord } from '../_shared/written-json.ts'
@@ -79,9 +80,8 @@ export function asked(instruction: string, job: { kind: string; prompt?: string;
 const NOW =
   'input.now 是用户本人此刻的情况，比对话里早先读到的新：今天的日期（today；学习记录以 studyDay 为今天，凌晨四点换日）、现在的设置（settings）、正在背的词书和整本进度（book、wholeBook）、这本书今天的任务（todaysTask）和老师今天另外布置的（alsoGivenToday）、正在背的词（studying，“这个词”；答错时 choseWrongly 是选了哪个）和它前一个（studiedBefore）、用户要你长期记住的偏好（remembered，照着做）。'
 
-/** When an answer claims something. The model says with each one whether it does: nobody can tell from the words alone. */
-const CLAIMS =
-  '答复告诉用户，这次在词屿里有什么已经、正在或将要为他做（保存、修改、设置、记住、提醒、发送等；提议、早先做成的和译文、例句里说的不算），或说了你没有读到的用户数据'
+/** The model says with each answer whether it claims something: nobody can tell from the words alone. */
+const CLAIMS = `答复说了${CLAIMED}，或说了你没有读到的用户数据`
 
 const PLANNER = `你是英语学习应用“词屿”的助手规划器。根据 input.messages 中的对话，决定下一步：直接答复，或调用 input.tools 里的工具。input.app_context 说明应用有哪些功能、当前账号能做什么。${NOW}其中已有的不必再用工具去查。
 只输出一个 JSON 对象，不加代码块和说明：
