@@ -30,6 +30,7 @@ describe('a meaning', () => {
     ['modal v. 会', ['modal. 会'], ''],
     ['v. ① 放弃 ② 抛弃', ['v. ① 放弃 ② 抛弃'], 'v'],
     ['n. NBA联赛；n次方', ['n. NBA联赛；n次方'], 'n'],
+    ['喜欢 like doing；喜欢 like to do', ['喜欢 like doing；喜欢 like to do'], ''],
     ['n. 书（大的，厚的……）；卷', ['n. 书（大的，厚的……）；卷'], 'n'],
     ['', [], ''],
     ['；，', [], ''],
@@ -69,6 +70,13 @@ describe('a meaning', () => {
     ['开端；甲甲', '着手；乙乙', true, true],
     ['使某人做某事', '让某人做某事', true, true],
     ['拿取', '放下', false, false],
+    // What lists say of a word in English is no meaning.
+    ['去，过去式went', '看见，过去式saw', false, false],
+    ['去（过去式 went）', '看见（过去式 saw）', false, false],
+    ['开心的；同义词 glad', '高的；同义词 high', false, false],
+    ['喜欢，后接doing', '完成，后接doing', false, false],
+    ['和sb.聊天', '和sb.打架', false, false],
+    ['说，过去式said', '说，过去式spoke', true, true],
     ['', '放下', false, false],
   ])('%s conflicts with %s', (left, right, loosely, strictly) => {
     const [a, b] = [{ meaning: left }, { meaning: right }]

@@ -61,6 +61,8 @@ interface SenseKey {
 }
 interface Sense extends SenseKey {
   text: string
+  /** Without signs: what stands there twice is shown once. */
+  written: string
 }
 interface MeaningEntry {
   label: string
@@ -75,12 +77,13 @@ interface Meaning {
   representative?: string
 }
 
-/** What stands beside the Chinese in lists of one's own: “said said 说”, “大的 a big house”, but not “T恤” and “IP地址”. */
-const ENGLISH = /[A-Za-z]*[a-z]{2}[A-Za-z]*|\b[aI]\b/g
+const ENGLISH = /[a-z]{2}/
+const CHINESE = /[^\sA-Za-z]*\p{Script=Han}[^\sA-Za-z]*/u
+/** “（过去式 went）”, and the “sb.” of “和sb.聊天” */
+const ASIDE = /[(（][^()（）]*[a-z]{2}[^()（）]*[)）]|\s?\b(?:sb|sth)\b\.?\s?/g
 
 export function normalizedSense(text: string): string {
-  const written = withoutRadicals(text.normalize('NFKC'))
-  const sense = (/\p{Script=Han}/u.test(written) ? written.replace(ENGLISH, '') : written)
+  const sense = withoutRadicals(text.normalize('NFKC'))
     .toLowerCase()
     .replace(PREFIX, '')
     .replace(RARE_MARKER, '')
@@ -89,8 +92,10 @@ export function normalizedSense(text: string): string {
   return sense.replace(FILLERS, '') || sense
 }
 
+/** In lists of one's own, English stands beside what a word means: “said said 说”, “大的 a big house”. The first Chinese tells it. */
 function senseKeyOf(text: string): SenseKey {
-  const key = normalizedSense(text)
+  const sense = text.replace(ASIDE, '')
+  const key = normalizedSense((ENGLISH.test(sense) && CHINESE.exec(sense)?.[0]) || sense || text)
   const concise = key.replace(/^(?:使人|使|令人|令|让人|让|感到|变得)/, '').replace(/的$/, '')
   return {
     key,
@@ -145,8 +150,11 @@ function entriesOf(raw: string): MeaningEntry[] {
         .replace(PREFIX, '')
         .replace(/^[。；，,、/]+|(?<![。；，,、/])[。；，,、/]+$/g, '')
         .trim()
-      const sense = { text, ...senseKeyOf(text) }
-      if (sense.key && !senses.some(({ key }) => key === sense.key)) senses.push(sense)
+      const written = normalizedSense(text)
+      if (!written || senses.some(sense => sense.written === written)) continue
+      // Behind a meaning, English only explains the word: “去，过去式went”, “喜欢，后接doing”.
+      const isNote = ENGLISH.test(text.replace(ASIDE, '')) && senses.some(({ key }) => CHINESE.test(key))
+      senses.push({ text, written, ...senseKeyOf(isNote ? '' : text) })
     }
     if (!known && senses.length) entries.push({ label, rare, senses })
   }
@@ -161,7 +169,7 @@ function read(item: MeaningItem): Meaning {
   if (!meaning) {
     const raw = rawMeaningOf(item)
     const entries = entriesOf(raw)
-    const senses = new Map(entries.flatMap(entry => entry.senses.map(sense => [sense.key, sense])))
+    const senses = new Map(entries.flatMap(entry => entry.senses.filter(({ key }) => key).map(sense => [sense.key, sense])))
     meaning = { raw, entries, senses: [...senses.values()] }
     meanings.set(item, meaning)
   }
