@@ -94,7 +94,7 @@ export function normalizedSense(text: string): string {
 
 /** In lists of one's own, English stands beside what a word means: “said said 说”, “大的 a big house”. The first Chinese tells it. */
 function senseKeyOf(text: string): SenseKey {
-  const sense = text.replace(ASIDE, '')
+  const sense = text.replace(ASIDE, '').trim()
   const key = normalizedSense((ENGLISH.test(sense) && CHINESE.exec(sense)?.[0]) || sense || text)
   const concise = key.replace(/^(?:使人|使|令人|令|让人|让|感到|变得)/, '').replace(/的$/, '')
   return {
