@@ -304,6 +304,14 @@ export function say(run: TaskRun, role: ChatMessage['role'], text: string, marks
   return message
 }
 
+/** Adds what the assistant has said before it did what the chat tells already: it stands right below the instruction. */
+export function sayFirst(run: TaskRun, text: string) {
+  const said = say(run, 'assistant', text)
+  if (!said) return
+  const from = run.chat.findLastIndex(({ role, chosen }) => role === 'user' && !chosen) + 1
+  change(run, { chat: [...run.chat.slice(0, from), said, ...run.chat.slice(from, -1)] })
+}
+
 /** Adds a message to what the planner is told. */
 export function tellPlanner(run: Pick<TaskRun, 'messages'>, message: ModelMessage) {
   change(run, { messages: [...run.messages, message] })

@@ -10,6 +10,7 @@ import {
   queueCalls,
   report,
   say,
+  sayFirst,
   type TaskRun,
   tellPlanner,
   workOn,
@@ -83,13 +84,6 @@ async function runCalls(run: TaskRun): Promise<boolean> {
   return false
 }
 
-/**
- * What the planner says beside its calls is a part of the answer, a translation or what was wrong with an essay. Only that something is being
- * done, is going to be, or has still to be chosen isn't true any more: it is said in one short line.
- */
-const UNDER_WAY =
-  /^(?:好的?|收到)[，,。！!]\s*请?稍等|^(?=.{1,60}$).*(?:请先?(?:选|确认)|(?:正在|我来|这就|马上|现在就)(?:[为帮给替][你您]|打开|保存|创建|生成|导出|布置|添加|设置|删除|制作))/
-
 /** Do the last calls answer the instruction by themselves? */
 async function answeredByCalls(run: TaskRun): Promise<boolean> {
   const proposal = run.messages.findLast(({ callIds }) => callIds?.length)
@@ -115,7 +109,8 @@ async function answeredByCalls(run: TaskRun): Promise<boolean> {
   if (completionMessage) say(run, 'assistant', completionMessage, { receipt: true })
   else {
     say(run, 'assistant', summaries(receipts.filter(({ presentationMessageId, lineId }) => !presentationMessageId && !lineId)))
-    if (!UNDER_WAY.test(message)) say(run, 'assistant', replyText(message))
+    // A part of the answer, or only that it is going to be done: it was said before.
+    sayFirst(run, replyText(message))
   }
   endWith(run, 'completed')
   publish(run)

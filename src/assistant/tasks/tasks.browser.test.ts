@@ -110,15 +110,14 @@ it('shows what was done in lines of its own, and words without them as such', as
   const { messages } = (await submit(CREATE))!
   expect(messages.filter(({ receipt }) => receipt)).toMatchObject([{ content: expect.stringContaining('“旅行”') }])
 
-  // Beside it stands what only the planner knows or was asked for as well, but not that it is being done.
-  const beside = async (name: string, message: string) => {
-    plan({ ...call('manage_favorite_wordbook', { action: 'create', name }), completeAfterTools: true, message })
-    return (await submit(`再建一个收藏词本叫${name}`))?.messages.slice(-2)
-  }
-  for (const [name, message] of Object.entries({ 美食: '里面还没有单词。', 动词: 'He is working. 他正在工作，马上就好。' })) {
-    expect(await beside(name, message)).toMatchObject([{ receipt: true }, { content: message }])
-  }
-  expect(await beside('名词', '好的，正在为你新建收藏词本。')).toMatchObject([{ role: 'user' }, { receipt: true }])
+  // What the planner says beside a call, a part of the answer or that it is being done, was said before.
+  const create = { ...call('manage_favorite_wordbook', { action: 'create', name: '动词' }), completeAfterTools: true }
+  plan({ ...create, message: '她马上打开了门。' })
+  expect((await submit('She opened the door at once. 什么意思？再建一个收藏词本叫动词'))?.messages.slice(-3)).toMatchObject([
+    { role: 'user' },
+    { content: '她马上打开了门。' },
+    { receipt: true },
+  ])
 
   // Where there was nothing to do, the planner says what that means, and nobody reads that it is done.
   const none = { message: 'ability 本来就没有收藏。', done: true }
@@ -209,7 +208,7 @@ it('goes on with the offered answer that was pressed, without asking the planner
   expect(await submit('把薄弱词导出默写，再鼓励我一句')).toMatchObject({ status: 'waiting', choices: options })
   expect(await submit('zh_to_en')).toMatchObject({
     status: 'completed',
-    messages: [{}, {}, { content: '中译英' }, { receipt: true, content: '已导出“默写”' }, { content: '加油！' }],
+    messages: [{}, { content: '加油！' }, {}, { content: '中译英' }, { receipt: true, content: '已导出“默写”' }],
   })
   expect(work).toHaveBeenLastCalledWith({ scope: 'weak', direction: 'zh_to_en' }, expect.anything())
   expect(ai.assistantStep).toHaveBeenCalledTimes(1)
