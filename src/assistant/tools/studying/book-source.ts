@@ -147,7 +147,7 @@ const namesOf = (item: StudyItem): string[] =>
 
 const MOST_ITEMS = 25_000
 
-/** The items that are named, or all of them; the first `quantity` of these. */
+/** The items that are named, in that order, or all of them; the first `quantity` of these. */
 export function selectItems(
   items: readonly StudyItem[],
   { itemIds = [], quantity }: { itemIds?: readonly string[]; quantity?: number } = {},
@@ -155,7 +155,9 @@ export function selectItems(
   const wanted = new Map(itemIds.map(id => [normalize(id), id]))
   let chosen = items
   if (wanted.size > 0) {
-    chosen = items.filter(item => namesOf(item).some(name => wanted.has(name)))
+    const order = [...wanted.keys()]
+    const placeOf = (item: StudyItem) => order.findIndex(name => namesOf(item).includes(name))
+    chosen = items.filter(item => namesOf(item).some(name => wanted.has(name))).sort((a, b) => placeOf(a) - placeOf(b))
     const found = new Set(chosen.flatMap(namesOf))
     const missing = [...wanted].flatMap(([name, id]) => (found.has(name) ? [] : id))
     if (missing.length > 0) {

@@ -276,8 +276,8 @@ export const exportDictation = tool({
     direction: enumeration(['en_to_zh', 'zh_to_en', 'answers', 'guide']),
     answerPolicy: enumeration(['immediate', 'manual', 'scheduled']),
     format: enumeration(['pdf', 'csv']),
-    itemIds: strings,
-    quantity: described(integer(1, 25_000), '按原来顺序的前几个；要随机抽，就从范围里挑好，把英文写进itemIds'),
+    itemIds: described(strings, '只要这些，英文即可；试卷按这里的顺序，要打乱就打乱后写全'),
+    quantity: described(integer(1, 25_000), '按原来顺序的前几个；要随机抽，就从范围里挑好，写进itemIds'),
     scope: enumeration([
       ...['today_reviewed', 'today_learned', 'today_wrong', 'yesterday_wrong', 'due_review', 'today_new_plan', 'weak', 'error_history'],
       ...['learning', 'consolidating', 'custom', 'mastered', 'unseen', 'all'],

@@ -39,6 +39,13 @@ it('prints what was learnt today, in any book, as it was asked for', async () =>
     selection: 'all',
     itemCount: 2,
   })
+  // Whoever wants them mixed has them named so.
+  const mixed = (await getWordbookEntries({ code: 'ielts' }, 'source'))
+    .slice(0, 3)
+    .map(({ lemma }) => lemma)
+    .reverse()
+  await done(exportDictation, { direction: 'answers', itemIds: mixed })
+  expect(vi.mocked(download).mock.lastCall![0]).toMatch(new RegExp(mixed.join('[^]*')))
   const question = await done(exportDictation, { scope: 'today_learned' })
   expect(question).toMatchObject({ requiresInput: true, options: [{ value: 'en_to_zh' }, { value: 'zh_to_en' }] })
   const list = await done(exportDictation, { scope: 'today_learned', direction: 'answers' })
