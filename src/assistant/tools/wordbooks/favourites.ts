@@ -161,7 +161,7 @@ export const changeFavorite = tool({
   name: 'change_favorite',
   title: '修改收藏',
   description:
-    '将指定词条一次全部加入或移出收藏词本，使用原收藏数据通道。一个词只在一个收藏词本里：要移到另一本，只需add到那一本；remove后就不再收藏。',
+    '将指定词条一次全部加入或移出收藏词本，使用原收藏数据通道。一个词可以在几本里。add到别的词本时会自动离开默认词本，不用再remove；从其他词本移走，add之后再remove，写明原来的wordbookId，不写就从所有词本里移出，不再收藏。',
   inputSchema: object(
     { action: enumeration(['add', 'remove']), items: { ...list(itemSchema, 200), minItems: 1 }, wordbookId: idOrName('favourites') },
     ['action', 'items'],
