@@ -1,4 +1,4 @@
-import { getTeacherContentDashboard, type TeacherContentDashboard } from '../cloud/wordbooks.ts'
+import { getTeacherContentDashboard, type TeacherContentDashboard, type TeacherWordbookAssignment } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
 import { toast } from '../core/page/display.ts'
@@ -17,6 +17,14 @@ export let teacherContentError = ''
 onAccountSwitch(() => {
   teacherContentError = ''
 })
+
+/** Of each student the versions that run, else the one that was given last: what they replaced says only how far the student was then. */
+export function counting(given: readonly TeacherWordbookAssignment[]): TeacherWordbookAssignment[] {
+  const running = new Set(given.flatMap(row => (row.status === 'active' ? row.student_id : [])))
+  // The newest of a student comes first.
+  const last = new Map([...given].reverse().map(row => [row.student_id, row]))
+  return given.filter(row => (running.has(row.student_id) ? row.status === 'active' : last.get(row.student_id) === row))
+}
 
 /** As it was read last; null before that. */
 export const teacherContent = (): TeacherContentDashboard | null => dashboard.peek(signedInId()) ?? null

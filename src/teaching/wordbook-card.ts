@@ -14,20 +14,12 @@ import { restoreImportDrafts } from '../library/import/import-draft.ts'
 import { selectedUserWordbook } from '../library/own/user-wordbooks.ts'
 import { openedWordbook } from '../library/own/wordbook-items.ts'
 import { showTeacherAssignmentForm } from './assign.ts'
-import { keepTeacherContentFresh, teacherContent, teacherContentError } from './content.ts'
+import { counting, keepTeacherContentFresh, teacherContent, teacherContentError } from './content.ts'
 
 /** What a teacher does with an own word book, on the book's page. */
 
 const isOwn = ({ audience, owner_id }: Pick<UserWordbook, 'audience' | 'owner_id'>) =>
   canManageTeacherContent() && audience === 'teacher' && owner_id === signedInId()
-
-/** Of each student the versions that run, else the one that was given last: what they replaced says only how far the student was then. */
-function counting(given: readonly TeacherWordbookAssignment[]): TeacherWordbookAssignment[] {
-  const running = new Set(given.flatMap(row => (row.status === 'active' ? row.student_id : [])))
-  // The newest of a student comes first.
-  const last = new Map([...given].reverse().map(row => [row.student_id, row]))
-  return given.filter(row => (running.has(row.student_id) ? row.status === 'active' : last.get(row.student_id) === row))
-}
 
 /** Who was given the book, and how far they are; empty for any other book. */
 export function teacherWordbookManagementMarkup(book: UserWordbook): Markup | false {

@@ -14,7 +14,7 @@ import {
 import { addStudyDays, weekBounds } from '../../../engine/study-day.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
 import { loadUserWordbookCatalog } from '../../../library/own/user-wordbooks.ts'
-import { invalidateTeacherContentDashboard } from '../../../teaching/content.ts'
+import { counting, invalidateTeacherContentDashboard } from '../../../teaching/content.ts'
 import { dailyValue, learningTotals, rowsBetween } from '../../../teaching/statistics.ts'
 import { invalidate as forgetStudents } from '../../../teaching/student-data.ts'
 import { calendarDay, dateKey, stableId } from '../keys.ts'
@@ -138,7 +138,7 @@ export function finishedText(assignments: readonly TeacherWordbookAssignment[]):
   return names.length > 0 ? `；${names.join('、')}已学过全部词条，任务显示为已完成` : ''
 }
 
-/** The students' rows that say what was asked for. A book can have been given before: older rows stand beside them, and its older versions go on. */
+/** The students' rows that say what was asked for. A book can have been given before: its older versions go on until this one begins. */
 async function standing(context: ToolContext, requests: readonly AssignmentRequest[]) {
   const { wordbooks } = await run(context, getTeacherContentDashboard)
   const rows = wordbooks.flatMap(({ assignments }) => assignments)
@@ -158,7 +158,7 @@ async function standing(context: ToolContext, requests: readonly AssignmentReque
     const book = wordbooks.find(({ assignments }) => assignments.some(row => given.includes(row)))
     const isOlder = (row: TeacherWordbookAssignment) =>
       row.status === 'active' && row.revision_id !== request.revisionId && request.studentIds.includes(row.student_id)
-    return { given, older: book?.assignments.filter(isOlder) ?? [] }
+    return { given, replaces: book?.assignments.some(isOlder) ?? false }
   })
 }
 
@@ -206,7 +206,7 @@ export const assignWordbook = tool({
     for (const request of requests) await run(context, () => assignTeacherWordbook(request))
     const found = await standing(context, requests)
     const assignments = found.flatMap(({ given }) => given)
-    const older = found.flatMap(({ older }) => older)
+    const replaces = found.some(({ replaces }) => replaces)
     const { revisionId } = args
     if (assignments.length < students.length) {
       const details = { revisionId, studentIds: students.map(({ id }) => id) }
@@ -226,10 +226,7 @@ export const assignWordbook = tool({
       students: students.map(({ id, display_name }) => ({ id, display_name })),
       ...(requests.length === 1 && { dailyNewWords, startDate, dueDate }),
       assignments,
-      ...(older.length > 0 && {
-        stillActive: older.map(({ revision_id, student_name }) => ({ revisionId: revision_id, student: student_name })),
-      }),
-      summary: `已将《${title}》布置给${tasks.join('；')}${finishedText(assignments)}${older.length ? '；之前布置的旧版还在进行，需要的话可以取消' : ''}`,
+      summary: `已将《${title}》布置给${tasks.join('；')}${finishedText(assignments)}${replaces ? '；从开始那天起代替之前布置的版本' : ''}`,
     }
     await run(context, () => put(key, { requests, result }))
     await refreshWordbooks(context)
@@ -395,7 +392,7 @@ export const getTeacherDashboard = tool({
         revisionId: book.current_revision_id,
         items: book.item_count,
         archived: Boolean(book.archived_at),
-        given: progressOf(book.assignments),
+        given: progressOf(counting(book.assignments)),
       })),
       papers: page(dashboard.papers, paper => ({
         id: paper.id,
