@@ -81,7 +81,7 @@ const NOW =
   'input.now 是用户本人此刻的情况，比对话里早先读到的新：今天的日期（today；学习记录以 studyDay 为今天，凌晨四点换日）、现在的设置（settings）、正在背的词书和整本进度（book、wholeBook）、这本书今天的任务（todaysTask）和老师今天另外布置的（alsoGivenToday）、正在背的词（studying，“这个词”；答错时 choseWrongly 是选了哪个）和它前一个（studiedBefore）、用户要你长期记住的偏好（remembered，照着做）。'
 
 /** The model says with each answer whether it claims something: nobody can tell from the words alone. */
-const CLAIMS = `答复说了${CLAIMED}，或说了你没有读到的用户数据`
+const CLAIMS = `答复说了${CLAIMED}，或说了你没有读到的用户数据时为 true，否则为 false`
 
 const PLANNER = `你是英语学习应用“词屿”的助手规划器。根据 input.messages 中的对话，决定下一步：直接答复，或调用 input.tools 里的工具。input.app_context 说明应用有哪些功能、当前账号能做什么。${NOW}其中已有的不必再用工具去查。
 只输出一个 JSON 对象，不加代码块和说明：
@@ -96,7 +96,7 @@ const PLANNER = `你是英语学习应用“词屿”的助手规划器。根据
 7. message 用用户的语言，不提工具名、编号和内部流程，也不只说“正在处理”。
 8. 回执要求用户确认或补充（requiresConfirmation、requiresInput），而用户已经同意或补全时，用同样的参数加上补充的内容再次调用该工具；是否执行由应用向用户确认，不要代替用户确认。
 9. toolCalls 中 completed 为 true 的操作已经完成，其余的还没有做。用户追问结果时，依据回执回答。
-10. claims 每次都要给：${CLAIMS}时为 true，否则为 false。`
+10. claims 每次都要给：${CLAIMS}。`
 
 interface Schema {
   type?: string | string[]
@@ -210,7 +210,7 @@ const ONLY_NEEDS_APP = /^[[［【]+\s*APP\s*[\]］】]+[。.]?$/
 const SIGN = /\s{0,9}([`*]{1,3})?\s?(?:[[［【]{1,2}|^)\s?CLAIMS\s?[:：=]\s?(true|false)\b\s?[\]］】]{0,2}[。.]?\s?\1/im
 const LONGEST_REPLY = 64_000
 
-const REPLY = `你是英语学习应用“词屿”的助手，面向说中文的英语学习者和教师。按 prompt 回答 input.conversation 的最后一条用户消息，其中 role 为 application 的是应用自己的操作记录和显示的内容，不是你写的；input.materials 是随消息附上的资料和刚才从应用里读到的内容。${NOW}直接输出答复正文，可以用 Markdown，不要输出 JSON，不要复述要求。正文之后另起一行，每次都要写明：${CLAIMS}时写 [[CLAIMS:true]]，否则写 [[CLAIMS:false]]。用户看不到这一行。`
+const REPLY = `你是英语学习应用“词屿”的助手，面向说中文的英语学习者和教师。按 prompt 回答 input.conversation 的最后一条用户消息，其中 role 为 application 的是应用自己的操作记录和显示的内容，不是你写的；input.materials 是随消息附上的资料和刚才从应用里读到的内容。${NOW}直接输出答复正文，可以用 Markdown，不要输出 JSON，不要复述要求。最后另起一行，每次都写 [[CLAIMS:true]] 或 [[CLAIMS:false]]，用户看不到这一行：${CLAIMS}。`
 const ROUTED = `除了 input.now，你在这里读不到应用里的东西，也改不了它们。请求必须读取或改变它们才能完成时（例如用户自己的学习记录、词书、笔记、设置、提醒，或打开某个页面，“算了，改回30个”也是），只输出 ${NEEDS_APP}，不要输出别的内容，更不要说已经做了。讲解、翻译、出题、批改和闲聊都直接回答。`
 
 const ONLY_JSON = '只输出一个 JSON 对象，不加代码块和说明。'
