@@ -4,7 +4,7 @@ import { degreeForms, nounForms, stressedEnd, verbForms, withSingleL } from './f
 import { keyOf } from './words.ts'
 
 /** What the dictionary says of forms: “went | v. 去（go的过去式）”. */
-const formOfAnother = /(?:过去式|过去分词|复数|人称单数|比较级|最高级)）/
+const formOfAnother = /(?:过去式|过去分词|现在分词|复数|人称单数|比较级|最高级)）/
 
 export const sensesOf = (entry?: DictionaryEntry) => entry?.meanings.flatMap(meaning => meaning.senses) ?? []
 
