@@ -61,9 +61,17 @@ const isSameWord = (one: DictionarySearchResult, other: DictionarySearchResult) 
 /** “Drew” is a name, and not “drew”. */
 const isWordItself = (hit: DictionarySearchResult, word: string) => normalizeExampleWord(hit.display_text) === word && !isWrittenApart(hit)
 
-/** “eggs” means no more than “egg”. */
-const saysMore = (hit: DictionarySearchResult, { meaning_zh: known }: DictionarySearchResult) =>
-  hit.meaning_zh.split(/；|\n/).some(sense => !known.includes(sense.replace(/^[a-z]+\. */, '')))
+/** What the word itself means besides the one that it is a form of: “works” is 工厂, and “eggs” nothing more. */
+function besides(best: DictionarySearchResult, hits: readonly (DictionarySearchResult | undefined)[], word: string) {
+  const itself = hits.find(hit => hit && isWordItself(hit, word) && !isSameWord(hit, best))
+  const lines = itself?.meaning_zh.split(/\n|；(?=[a-z]+\. )/).flatMap(line => {
+    const [label = ''] = /^[a-z]+\. */.exec(line) ?? []
+    const senses = line.slice(label.length).split('；')
+    const others = senses.filter(sense => !best.meaning_zh.includes(sense))
+    return others.length > 0 ? label + others.join('；') : []
+  })
+  return itself && lines?.length ? { ...itself, meaning_zh: lines.join('\n') } : undefined
+}
 
 /** The item with the dictionary's transcriptions where it has none, as those of own word books. */
 async function sounded(item: StudyItem): Promise<StudyItem> {
@@ -124,7 +132,7 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     const isOpen = own && !isClear && !inPack
     const inBook = isOpen ? ofBook(candidate, await loadDictionarySearchAliasIndex().catch(() => undefined)) : own
     const best = inPack ?? inBook
-    itself = best && [...others, own].find(hit => hit && isWordItself(hit, word) && !isSameWord(hit, best) && saysMore(hit, best))
+    itself = best && besides(best, [...others, own], word)
     if (!wanted()) return null
     if (inBook && (!inPack || isSameWord(inBook, inPack))) return known(inBook)
     if (!inPack) continue
@@ -144,11 +152,13 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
 
   for (const candidate of candidates) {
     const { results } = await searchGlobalDictionary(candidate)
-    for (const result of fitting(results, candidate)) {
+    const hits = fitting(results, candidate)
+    for (const result of hits) {
       if (!wanted()) return null
+      itself = besides(result, hits, word)
       show(result)
       const item = await resolveGlobalDictionaryResult(result, wanted)
-      if (item) return { item, result }
+      if (item) return { item, result, itself }
     }
     if (!wanted()) return null
   }
