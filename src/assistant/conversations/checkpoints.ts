@@ -55,7 +55,6 @@ function recordOf(run: TaskRun): TaskRecord {
     attachments,
     usageOperations,
     liveStatus,
-    replyPreview,
     recovered,
     running,
     savesAttachments,
@@ -145,6 +144,7 @@ export function restoreRecord(record: TaskRecord, identity: SessionIdentity): Ta
     // Older records lack some of these.
     attachments: record.attachments ?? [],
     choices: record.choices ?? [],
+    replyPreview: record.replyPreview ?? '',
     quotaUpdatedAt: record.quotaUpdatedAt || (record.quota ? record.updatedAt : 0),
     status,
     lastPublishedStatus: status,
@@ -155,7 +155,6 @@ export function restoreRecord(record: TaskRecord, identity: SessionIdentity): Ta
     usageOperations: new Set(usageOperations),
     steps: record.steps.map(step => (step.status === 'running' ? { ...step, status: 'paused' } : step)),
     liveStatus: '',
-    replyPreview: '',
     recovered: true,
     running: null,
     savesAttachments: false,

@@ -19,6 +19,8 @@ interface Turn {
   /** The request that is under way, or whose answer was lost: asked again, it is answered from what is settled. */
   planOperationId: string | null
   replyOperationId: string | null
+  /** The reply as far as it is written; it stays when it is stopped. */
+  replyPreview: string
   directPlan: DirectCall | null
   /** The reply was chosen before any planning. */
   directReply: boolean
@@ -78,7 +80,6 @@ export interface TaskRun extends Readonly<TaskFields> {
   /** Requests whose tokens are counted. */
   readonly usageOperations: ReadonlySet<string>
   readonly liveStatus: string
-  readonly replyPreview: string
   /** Read from the device, and not continued since. */
   readonly recovered: boolean
   /** The work that goes on, or an attachment's removal that is being saved. */
@@ -95,7 +96,7 @@ export const isBusy = ({ status }: Pick<TaskRun, 'status'>) => status === 'plann
 /** After so many plans the user is asked whether to go on. */
 const MOST_PLANS = 64
 
-const freshTurn = (): Turn & Pick<TaskRun, 'pendingCalls' | 'replyPreview' | 'liveStatus'> => ({
+const freshTurn = (): Turn & Pick<TaskRun, 'pendingCalls' | 'liveStatus'> => ({
   error: '',
   question: '',
   choices: [],

@@ -352,6 +352,8 @@ it('keeps what there is of a reply that was stopped, for the next instruction sp
     () => cancel(),
   )
   const { replyPreview } = (await submit('什么是定语从句？'))!
+  assistantOf(ann)
+  expect(await ready()).toMatchObject({ status: 'cancelled', replyPreview })
   const { messages } = (await submit('再讲一讲第一条'))!
   expect(messages.map(({ content }) => content)).toEqual(['什么是定语从句？', replyPreview.trim(), '再讲一讲第一条', expect.anything()])
   expect(JSON.stringify(vi.mocked(ai.assistantGenerate).mock.lastCall![0].input)).toContain(JSON.stringify(replyPreview.trim()))
