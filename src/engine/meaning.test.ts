@@ -74,6 +74,7 @@ describe('a meaning', () => {
     ['去，过去式went', '看见，过去式saw', false, false],
     ['去（过去式 went）', '看见（过去式 saw）', false, false],
     ['开心的；同义词 glad', '高的；同义词 high', false, false],
+    ['go的过去式', 'see的过去式', false, false],
     ['喜欢，后接doing', '完成，后接doing', false, false],
     ['(said, said) v. 说', 'v. 说', true, true],
     ['和sb.聊天', '和sb.打架', false, false],

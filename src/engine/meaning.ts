@@ -77,7 +77,8 @@ interface Meaning {
   representative?: string
 }
 
-const ENGLISH = /[a-z]{2}/
+/** Beside Chinese, not as in “go的过去式” */
+const ENGLISH = /[a-z]{2}(?![a-z]|的)/
 const CHINESE = /[^\sA-Za-z]*\p{Script=Han}[^\sA-Za-z]*/u
 /** “（过去式 went）”, and the “sb.” of “和sb.聊天” */
 const ASIDE = /[(（][^()（）]*[a-z]{2}[^()（）]*[)）]|\s?\b(?:sb|sth)\b\.?\s?/g

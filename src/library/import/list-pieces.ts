@@ -101,8 +101,12 @@ function kindOfBracket(bracket: string, text: string, at: number): Kind {
   return /^[(（]/.test(bracket) && !/[,，;；:：=]|^(?:N?AmE|BrE|also|pl\.) /.test(inside) ? 'e' : 'f'
 }
 
-/** Letters right before Chinese end the English, unless that has them already: VIP客户 is a VIP, T恤 a T-shirt or t-shirt, MP3播放器 an mp3. */
+/**
+ * Letters right before Chinese end the English, unless that has them already: VIP客户 is a VIP, T恤 a T-shirt or t-shirt, MP3播放器 an mp3. In
+ * “went go的过去式” they belong to the meaning.
+ */
 function kindOfLetters(letters: string, text: string, at: number): Kind {
+  if (/^的(?:过去|现在|复数|比较级|最高级)/.test(text.slice(at + letters.length)) && /[A-Za-z]/.test(text.slice(0, at))) return 'c'
   const other = letters.toLowerCase() + (letters.length > 1 ? '\\b' : '-')
   return /[A-Z\d]/.test(letters) && new RegExp(`\\b(?:${letters}|${other})`).test(text.slice(0, at)) ? 'c' : 'e'
 }

@@ -28,6 +28,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['abandon ① 放弃 ② 抛弃', ['abandon', '① 放弃 ② 抛弃']],
     ['abandon 1. 放弃 2. 抛弃', ['abandon', '1. 放弃 2. 抛弃']],
     ['X-ray\tX射线', ['X-ray', 'X射线']],
+    ['went go的过去式\nmen man的复数形式', ['went', 'go的过去式'], ['men', 'man的复数形式']],
     // Brackets
     ['apple（苹果）', ['apple', '苹果']],
     ['apple (n. 苹果)', ['apple', 'n. 苹果']],
