@@ -327,13 +327,17 @@ export const cancelWordbookAssignment = tool({
   },
   async work(args, context) {
     const { title, given, who } = await openAssignments(context, args)
-    for (const { id } of given) {
+    const ended: [ReturnType<typeof givenBook>, string][] = []
+    for (const { id, student } of given) {
       const assignment = await run(context, () => cancelTeacherWordbookAssignment(id))
       if (assignment?.id !== id || assignment.status !== 'cancelled') throw unread('取消布置尚未确认，请重试核对')
+      ended.push([givenBook(title, assignment), student.display_name])
     }
     await refreshWordbooks(context)
     const names = who.map(({ display_name }) => display_name).join('、')
-    return { ...DONE, cancelled: true, summary: `已取消布置给${names}的《${title}》，已有学习记录保留` }
+    // Whoever wants it back wants it as it was.
+    const tasks = byTask('students', ended)
+    return { ...DONE, cancelled: true, tasks, summary: `已取消布置给${names}的《${title}》，已有学习记录保留` }
   },
 })
 
