@@ -136,7 +136,7 @@ export const reviseWordbook = tool({
   name: 'revise_wordbook',
   title: '修改词书',
   description:
-    '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加在最后，书中已有的换成新写法（没写的音标、释义、例句、搭配保留，写了例句就取代原来的）；removeLemmas移除；其余词条不变，不必重传。save:true当即保存，应用会请用户确认；布置过的词书，学生仍是旧版，要换上再用assign_existing_wordbook；还要分批添加时不传，最后save_wordbook。',
+    '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加在最后，书中已有的换成新写法（没写的音标、释义、例句、搭配保留，写了例句就取代原来的）；removeLemmas移除；其余词条不变，不必重传。save:true当即保存，应用会请用户确认；布置过的词书，学生仍是旧版，要换上再用assign_existing_wordbook；还要分批添加时不传，最后save_wordbook。撤销修改也用它改回去（旧版内容凭previousRevisionId用get_wordbook读），不要只把旧版布置回去。',
   inputSchema: object(
     {
       wordbookId: text(100),
