@@ -142,7 +142,10 @@ async function create(workflow: Workflow, context: ToolContext, args: CreateArgu
   const ids = { wordbookId, revisionId }
   // A hasty model copies the first lines of a long list.
   const listed = args.pairs ? listedIn(context.said.at(-1) ?? '', saved.sampleEntries as { lemma: string }[]) : 0
-  const about = `已保存《${title}》，共${itemCount}个词条${listed > Number(itemCount) ? `（你列出了${listed}个）` : ''}`
+  const leftOut = (draft.leftOut as string[] | undefined) ?? []
+  const notAll =
+    listed > Number(itemCount) ? `（你列出了${listed}个）` : leftOut.length > 0 ? `（资料里没有找到，未收录：${leftOut.join('、')}）` : ''
+  const about = `已保存《${title}》，共${itemCount}个词条${notAll}`
 
   if (assignment) {
     const { dailyNewWords, completionDays: durationDays, startDate, dueDate } = assignment

@@ -50,6 +50,8 @@ export interface GenerationFigures {
   actualQuantity: number
   quantitySatisfied: boolean
   remaining: number
+  /** Words that the model has written and that aren't found in the material. */
+  leftOut?: string[]
 }
 
 const keyOf = (context: ToolContext, id: string) => recordKey(context, 'draft', id)

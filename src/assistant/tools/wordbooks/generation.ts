@@ -12,7 +12,7 @@ import { boolean, integer, object, sourceSchema, strings, text, type ValueOf } f
 import { assertCurrent, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { issueFields, parseDocument } from './documents.ts'
 import { type Draft, draftSummary, type GenerationFigures, loadDraft, saveDraft, storeDocument } from './drafts.ts'
-import { assertPreserved, assess, batchSchema, fromMaterial, MergedEntries } from './generation-checks.ts'
+import { assertPreserved, assess, batchSchema, entryKey, fromMaterial, MergedEntries } from './generation-checks.ts'
 import { wordbookPrompt } from './prompts.ts'
 
 /**
@@ -47,6 +47,7 @@ interface Segment {
 interface Part {
   entries: CompleteEntry[]
   exhausted: boolean
+  leftOut?: string[]
 }
 
 /** The batch that is being written. */
@@ -300,7 +301,8 @@ async function write(context: ToolContext, generation: Generation, args: Generat
     }
     materials.push({ ...segment, continuation: true })
   }
-  parts.push({ entries, exhausted })
+  const found = new Set(entries.map(entryKey))
+  parts.push({ entries, exhausted, leftOut: written.filter(entry => !found.has(entryKey(entry))).map(({ lemma }) => lemma) })
   generation.pending = firstAttempt(pending.most)
   await save(context, generation)
   // The batch is kept all the same.
@@ -363,6 +365,7 @@ async function writeWordbook(context: ToolContext, given: GenerationArguments): 
     actualQuantity: count,
     quantitySatisfied: wanted === null || count >= wanted,
     remaining: Math.max(0, (wanted ?? 0) - count),
+    leftOut: [...new Set(parts.flatMap(({ leftOut = [] }) => leftOut))].filter(lemma => !entries.some(entry => entry.lemma === lemma)),
   }
   const empty: Draft = {
     id: await stableId(id, 'draft'),

@@ -166,14 +166,14 @@ it('takes the words of a material from it alone, and asks anew only for what was
   vi.mocked(assistantGenerate).mockImplementation(async (request, options) => {
     const { partIndex } = request.input as { partIndex: number }
     const answer = await reallyGenerate(request, options)
-    if (partIndex !== 2 || !strange) return answer
-    strange = false
-    return { ...answer, value: JSON.parse(JSON.stringify(answer.value).replaceAll('accident', 'elephant')) }
+    if (partIndex === 2 && !strange) return answer
+    if (partIndex === 2) strange = false
+    return { ...answer, value: JSON.parse(JSON.stringify(answer.value).replaceAll(/accident|ability/g, 'elephant')) }
   })
   expect(await generateWordbook.execute(args, newCall())).toMatchObject({ error: { code: 'GENERATION_SOURCE_MISMATCH' } })
   // The planner proposes it again, as another call.
   const draft = await done(generateWordbook, args)
-  expect(draft).toMatchObject({ sourceSegments: 2, generationBatches: 2, source: { kind: 'material' } })
+  expect(draft).toMatchObject({ sourceSegments: 2, generationBatches: 2, source: { kind: 'material' }, leftOut: ['elephant'] })
   expect(await paidBy(me)).toHaveLength(3)
   expect(await booksOf(me)).toEqual([])
 })
