@@ -86,7 +86,7 @@ const fetchFile = (file: string) =>
 async function readFile(file: string) {
   const response = await fetch(file)
   // Some hosts answer with the page itself for what they don't have.
-  const isPage = response.headers.get('Content-Type')?.startsWith('text/html')
+  const isPage = response.ok && response.headers.get('Content-Type')?.startsWith('text/html')
   if (response.status === 404 || response.status === 410 || isPage) throw new FileGone(file)
   if (!response.ok) throw new Error(`${file}: ${response.status}`)
   await response.arrayBuffer()

@@ -1,4 +1,4 @@
-import { test } from 'vitest'
+import { expect, test } from 'vitest'
 import { startPage } from '../support/page.ts'
 
 const site = startPage({ ahead: true })
@@ -39,6 +39,20 @@ test('files that come late, or not at all, keep nobody from going on', async () 
   site.before = undefined
   await page.getByRole('button', { name: '重试' }).click()
   await page.getByRole('heading', { name: '词书', exact: true }).waitFor()
+})
+
+test('a page host that fails for a moment costs nobody the page', async () => {
+  const page = await site.open({ serviceWorkers: 'block' })
+  let loads = 0
+  page.on('load', () => loads++)
+  const files = '**/assets/account-*'
+  await page.route(files, route => route.fulfill({ status: 502, contentType: 'text/html', body: 'Bad gateway' }))
+  await page.getByText('游客模式').click()
+  await page.getByText('加载失败，请检查网络后重试').waitFor()
+  expect(loads).toBe(0)
+  await page.unroute(files)
+  await page.getByText('游客模式').click()
+  await page.locator('.home').waitFor()
 })
 
 test('a page whose files an update has taken away is loaded anew', async () => {
