@@ -92,6 +92,8 @@ describe('a meaning', () => {
     ['照顾', '照顾；处理', false],
     ['v. 训练', 'n. 训练', false],
     ['照顾', '', false],
+    // “go” isn't what “went” is asked for.
+    ['去', '（go的过去式）去', false],
   ])('%s says all of %s', (meaning, asked, all) => {
     expect(meansAllOf({ meaning }, { meaning: asked })).toBe(all)
   })

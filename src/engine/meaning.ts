@@ -304,7 +304,8 @@ export function meansAllOf(item: MeaningItem, asked: MeaningItem): boolean {
   const wanted = read(asked).entries
   const has = ({ label, senses }: MeaningEntry) =>
     entries.some(
-      entry => fitsLabel(entry.label, partsOf(label)) && senses.every(({ key }) => entry.senses.some(sense => sense.key === key)),
+      entry =>
+        fitsLabel(entry.label, partsOf(label)) && senses.every(({ written }) => entry.senses.some(sense => sense.written === written)),
     )
   return wanted.length > 0 && wanted.every(has)
 }

@@ -115,12 +115,15 @@ function draw() {
 
 const answerField = () => content().querySelector<HTMLInputElement>('.spelling .answer input')
 
+/** The item with its meaning as it is asked. */
+const askedItem = (item: StudyItem): StudyItem => ({ ...item, meaning: withoutWord(item.meaning ?? '', item.word) })
+
 function questionMarkup({ progress, run, settings, alike }: Spelling, item: StudyItem): Markup {
   const { index, queue, answer, result, reviewing, correct, answered, reviewCorrect, reviewAnswered } = progress
   const done = Math.round(((index + Number(result !== null)) / queue.length) * 100)
   const next = leadsToMistakes(progress) ? '进入错词复习' : isLast(progress) ? '查看本轮结果' : '下一题'
   const score = reviewing ? ['复习答对', reviewCorrect, '已复习', reviewAnswered] : ['本轮答对', correct, '已作答', answered]
-  const asked = result ? item : { ...item, meaning: withoutWord(item.meaning ?? '', item.word) }
+  const asked = result ? item : askedItem(item)
   return html`${toolbarMarkup({
     title: reviewing ? '错词复习' : '随手拼',
     at: index,
@@ -217,7 +220,9 @@ let pressedAt = 0
 function wantedWord({ settings, items }: Spelling, item: StudyItem, answer: string): string {
   if (settings.dictationMode !== 'meaning') return item.word
   const written = wordKey(answer)
-  const other = [...items.values(), ...WORDS].find(known => wordKey(known.word) === written && meansAllOf(known, item))
+  const other = [...items.values(), ...WORDS].find(
+    known => wordKey(known.word) === written && meansAllOf(askedItem(known), askedItem(item)),
+  )
   return other?.word ?? item.word
 }
 
