@@ -155,9 +155,9 @@ export function selectItems(
   const wanted = new Map(itemIds.map(id => [normalize(id), id]))
   let chosen = items
   if (wanted.size > 0) {
-    const order = [...wanted.keys()]
-    const placeOf = (item: StudyItem) => order.findIndex(name => namesOf(item).includes(name))
-    chosen = items.filter(item => namesOf(item).some(name => wanted.has(name))).sort((a, b) => placeOf(a) - placeOf(b))
+    const places = new Map([...wanted.keys()].map((name, place) => [name, place]))
+    const placeOf = (item: StudyItem) => Math.min(...namesOf(item).map(name => places.get(name) ?? places.size))
+    chosen = items.filter(item => placeOf(item) < places.size).sort((a, b) => placeOf(a) - placeOf(b))
     const found = new Set(chosen.flatMap(namesOf))
     const missing = [...wanted].flatMap(([name, id]) => (found.has(name) ? [] : id))
     if (missing.length > 0) {
