@@ -14,7 +14,7 @@ it('derives ids, dates and parts of speech', async () => {
 it('finds every official book that somebody may mean', () => {
   const books = ['高考核心词汇', '2027天津高考词汇', '四级核心词汇', '四级核心词组']
   const meant = (said: string) => books.filter(name => isShortFor(said, name))
-  expect(['高考词汇', '四级 词汇', '《四级核心词组》', '四级', '六级'].map(meant)).toEqual([
+  expect(['高考词汇', '四级-词汇', '《四级核心词组》', '四级', '六级'].map(meant)).toEqual([
     books.slice(0, 2),
     [books[2]],
     [books[3]],

@@ -1,5 +1,6 @@
 import { AppError } from '../../cloud/errors.ts'
 import { sha256Hex } from '../../core/files/digest.ts'
+import { titleKey } from '../../courses/titles.ts'
 import { wordKey } from '../../engine/meaning.ts'
 
 /** Ids, dates and texts, in the form in which they are compared. */
@@ -38,7 +39,7 @@ export const normalize = (value: unknown) => wordKey(String(value ?? '').replace
 export function isShortFor(said: unknown, name: unknown): boolean {
   const letters = normalize(name)
   let at = 0
-  return [...normalize(said).replace(/\s/g, '')].every(letter => {
+  return [...titleKey(normalize(said))].every(letter => {
     at = letters.indexOf(letter, at) + 1
     return at > 0
   })

@@ -225,9 +225,10 @@ async function listed(context: ToolContext, kind: string, args: CourseArguments)
   const wanted = args.query || args.title
   if (kind === 'appendix') return { items: (await findAppendices(context, wanted)).map(appendix => ({ kind, ...appendix })) }
   if (kind === 'official_wordbook') {
+    const key = titleKey(wanted)
     const matching = (books: readonly { id: string; code: string; name: string; source_count: number }[]) =>
       books
-        .filter(({ id, code, name }) => [id, code].some(key => key.includes(normalize(wanted))) || isShortFor(wanted, name))
+        .filter(({ id, code, name }) => [id, code].some(each => titleKey(each).includes(key)) || isShortFor(wanted, name))
         .map(({ id, code, name, source_count: count }) => ({ id, code, name, count }))
     const wordbooks = matching(await run(context, getPublishedWordbooks))
     return { wordbooks, phraseBooks: matching(await run(context, getPublishedPhraseBooks)) }

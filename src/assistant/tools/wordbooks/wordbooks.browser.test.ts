@@ -366,6 +366,7 @@ it('reads lessons by their titles, and asks when several fit', async () => {
   expect(await readBuiltinContent.execute({ kind: 'grammar', query: '没有的课' }, newCall())).toMatchObject({
     error: { code: 'CONTENT_NOT_FOUND' },
   })
+  expect(await done(listBuiltinContent, { kind: 'official_wordbook', query: 'CET-4' })).toMatchObject({ wordbooks: [{ code: 'cet4' }] })
   const table = await done(readBuiltinContent, { kind: 'appendix', id: '不规则动词表', limit: 5 })
   expect(table.modelResult).toMatchObject({ rowCount: 148, returnedCount: 5, hasMore: true })
 })
