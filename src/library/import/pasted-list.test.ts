@@ -432,7 +432,15 @@ test('a heading is no entry and takes none', () => {
   ])
   expect(rows('get短语：\nget up 起床')).toEqual([['get up', '起床']])
   expect(parsePastedVocabularyPairs('第一课 Food\n苹果 apple\n梨 pear').items.map(({ inputText }) => inputText)).toEqual(['apple', 'pear'])
-  const headings = ['Unit 3', 'Unit 4 旅行日记', 'Part One 第一部分', 'II. 短语', '第二课 食物', 'Page 12 词汇表']
+  const headings = [
+    'Unit 3',
+    'PEP六年级下册 Unit 1 单词',
+    'Unit 4 旅行日记',
+    'Part One 第一部分',
+    'II. 短语',
+    '第二课 食物',
+    'Page 12 词汇表',
+  ]
   for (const heading of headings) {
     const { items, errors } = parsePastedVocabularyPairs(`able 能够的\n${heading}\n1 abandon\nv. 放弃\n2 book two tickets 订两张票`)
     const read = items.map(({ inputText, meaningZh }) => `${inputText} ${meaningZh}`)
