@@ -363,7 +363,7 @@ it('keeps favourites and their books, and deletes a book only after a yes', asyn
   await done(changeFavorite, { action: 'add', items: [item], wordbookId })
   const unkept = { action: 'remove', items: [{ word: 'apple' }] }
   // Who had it put into another book hears that it leaves that one.
-  expect(await changeFavorite.execute(unkept, newCall({ said: ['把 apple 移出收藏，放到旅行里'] }))).toMatchObject({
+  expect(await changeFavorite.execute(unkept, newCall({ said: ['把 apple 移出收藏，存到旅行里'] }))).toMatchObject({
     details: { name: '将“apple”移出“旅行”' },
   })
   expect(await done(changeFavorite, unkept)).toMatchObject({ saved: true, memberships: [], summary: '“apple”已移出“旅行”' })

@@ -60,8 +60,8 @@ async function keptItems(context: ToolContext, given: readonly Record<string, un
 }
 
 const REMOVAL = /移出|移除|删|去掉|取消收藏|不(?:要|用)?收藏/
-/** A question, a longer text that may be somebody else's, or a wish to have it in another book. */
-const NO_ORDER = /[?？吗\n]|[移挪放加换]到|[放加]进/
+/** A question, a longer text that may be somebody else's, or a wish to have it in another book: “存到考前” */
+const NO_ORDER = /[?？吗到进\n]/
 
 /** Has the user written that this word is to go? */
 const wantsItGone = (word: string, said: readonly string[]) =>
