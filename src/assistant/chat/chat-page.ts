@@ -182,8 +182,8 @@ function drawWork(snapshot: Snapshot | null) {
   const work = part('.work')!
   const reading = below(work) > NEAR_PX
   drawPiece('.work', html`${stepsMarkup(snapshot)}${snapshot?.outputs.map(outputMarkup)}`)
-  // On wide windows it scrolls beside the conversation.
-  if (isActive(snapshot) && !reading) work.scrollTop = work.scrollHeight
+  // What came last is to be seen.
+  if (!reading) work.scrollTop = work.scrollHeight
 }
 
 // Where the user writes

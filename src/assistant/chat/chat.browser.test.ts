@@ -132,6 +132,15 @@ test('what is refused goes back to where it was written, before what was typed s
   expect([files(), text('#toast')]).toEqual([['词表.txt'], '指令不能超过16000字'])
 })
 
+test('shows what was said last, and what was made last, after months of word books', async () => {
+  await conversation('你好', { outputs: Array.from({ length: 40 }, (_, i) => ({ label: `Unit ${i}`, route: 'books' })) })
+  const place = (selector: string) => find(selector).getBoundingClientRect()
+  const log = place('.log')
+  expect(innerWidth).toBeLessThan(900)
+  await expect.poll(() => place('.message').top).toBeGreaterThan(log.top)
+  expect(place('[data-assistant-output="39"]').bottom).toBeLessThanOrEqual(log.bottom)
+})
+
 test('says how the conversation stands, and offers what can be done about it', async () => {
   const run = await conversation('做一份默写')
   const step = { id: 's', name: 'x', title: '查询错题统计', startedAt: 1, summary: '', error: '' }
