@@ -101,6 +101,8 @@ async function work(account: Account, tasks: Task[]) {
     await page.locator('.message.user', { hasText: says }).or(elsewhere(page)).first().waitFor({ state: 'attached' })
     for (const { asks, answer } of sheets) {
       expect((await nextEvent(page)).asked, says).toMatch(asks)
+      // Sooner it would be a double tap.
+      await page.waitForTimeout(350)
       await page.locator('.sheet').getByRole('button', { name: answer, exact: true }).click()
     }
     expect(await nextEvent(page), says).toEqual({ ended: ends })
