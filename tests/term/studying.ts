@@ -1,3 +1,4 @@
+import { compare } from './figures.ts'
 import { tab } from './people.ts'
 import { type Device, open, type Person, studyDayOf } from './school.ts'
 
@@ -36,6 +37,8 @@ interface Visit {
 /** Runs in the page: answers questions until the session is over. What the student knows is right, nine times out of ten. */
 async function answerQuestions({ mode, most, known }: Visit) {
   const given: { item: string; right: boolean; at: number }[] = []
+  /** Answers after which a question stood there, and no card. */
+  const unseen: string[] = []
   const find = (selector: string) => document.querySelector<HTMLElement>(selector)
   const more = '[data-home-study="new"], [data-action="add-more"]'
   const start = { new: '[data-home-study="new"]', more, review: '[data-home-study="review"]:enabled', given: '' }[mode]
@@ -45,7 +48,7 @@ async function answerQuestions({ mode, most, known }: Visit) {
     await new Promise(resolve => setTimeout(resolve, 5))
     const phase = find('[data-study-phase]')?.dataset.studyPhase
     if (!phase) {
-      if (find('.completion')) return { given, known, end: 'done' }
+      if (find('.completion')) return { given, unseen, known, end: 'done' }
       if (!start) continue
       if (find(start)) {
         find(start)?.click()
@@ -53,14 +56,17 @@ async function answerQuestions({ mode, most, known }: Visit) {
         idle = performance.now() + 20_000
       }
       // There is nothing to do: the button stays as it is.
-      else if (find('.home') && performance.now() - idle > 3000) return { given, known, end: 'nothing' }
+      else if (find('.home') && performance.now() - idle > 3000) return { given, unseen, known, end: 'nothing' }
       continue
     }
     idle = performance.now()
     if (phase === 'QUESTION') {
-      if (asked && !find('[data-study-phase][aria-busy]')) asked = null
+      if (asked && !find('[data-study-phase][aria-busy]')) {
+        unseen.push(`${asked.item} ${asked.right ? 'right' : 'wrong'}, then ${find('.prompt h1')?.textContent}`)
+        asked = null
+      }
       if (asked) continue
-      if (given.length >= most) return { given, known, end: 'enough' }
+      if (given.length >= most) return { given, unseen, known, end: 'enough' }
       const options = [...document.querySelectorAll<HTMLElement>('[data-study-option]:enabled')]
       const prompt = find('.prompt h1')?.textContent ?? ''
       if (options.length === 0) continue
@@ -79,7 +85,7 @@ async function answerQuestions({ mode, most, known }: Visit) {
       ;(find('[data-action="enter-item-study"]') ?? find('[data-action="next-study-item"]'))?.click()
     }
   }
-  return { given, known, end: 'stuck' }
+  return { given, unseen, known, end: 'stuck' }
 }
 
 interface Session {
@@ -90,8 +96,9 @@ interface Session {
 /** The student opens the device, answers, and adds everything to the account. Gives how many answers it were. */
 export async function study(student: Student, device: Device, { mode = 'new', most = 100 }: Session = {}): Promise<number> {
   const page = await open(device)
-  const { given, known, end } = await page.evaluate(answerQuestions, { mode, most, known: student.known })
+  const { given, unseen, known, end } = await page.evaluate(answerQuestions, { mode, most, known: student.known })
   student.known = known
+  if (unseen.length > 0) compare(`${student.name} on the ${device.name}: answers that were not shown`, unseen, [])
   student.answers.push(...given.map(answer => ({ ...answer, day: studyDayOf(answer.at), offline: device.offline, mode })))
   // A study screen that is left open goes on with the next day, and its time counts.
   await tab(page, '首页')
