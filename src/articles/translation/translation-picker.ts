@@ -52,13 +52,13 @@ interface Picker {
 }
 let picker: Picker | null = null
 
-/** Lets the learner choose among the chapters; only the open one is chosen at first, without one all are. */
+/** Lets the learner choose among the chapters. At first the open one is chosen, without one all that have no translation yet. */
 export function openTranslation(work: Work) {
-  const open = work.hasChapters ? openSection(work) : undefined
+  const open = openSection(work)
   const rows = work.sections.map(section => {
     const { title, translation } = section
     const target = translationSource(section).target === 'en' ? '译成英文' : '译成中文'
-    const chosen = (!open || open.id === section.id) && !hasOwnTranslation(section)
+    const chosen = (open ? open.id === section.id : !translation) && !hasOwnTranslation(section)
     return html`<label class="row"><input type="checkbox" value="${chapterIdOf(section)}" data-translation-chapter ${chosen && html`checked`}>
       <span class="label"><span lang="${languageOf(title)}">${title}</span><small>${hasOwnTranslation(section) ? '会替换已有的译文 · ' : translation && '已有翻译，可重新翻译 · '}${target}</small></span></label>`
   })
