@@ -7,6 +7,7 @@ import { pinAccount } from '../core/pin.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { cleanEnglishDisplayIpa } from '../engine/ipa.ts'
 import { type ExampleLookupMatch, lookupExampleWord } from './find-word.ts'
+import type { DictionarySearchResult } from './hits.ts'
 import { isCapital, isName } from './names.ts'
 import { openDetail, openGlobalDictionaryResult } from './resolve.ts'
 import { prepareDictionary } from './search.ts'
@@ -50,15 +51,29 @@ function ipaMarkup(word: string, { item, result }: ExampleLookupMatch) {
   return html`<p class="ipa">${known.length > 0 ? known : html`<span class="muted">暂无音标</span>`}</p>`
 }
 
+/** What the word itself means besides the one that it is a form of: “works” is 工厂, and “eggs” nothing more. */
+function otherMeanings({ itself, item, result }: ExampleLookupMatch): string {
+  const known = `${item?.meaning}；${result?.meaning_zh}`
+  const lines = itself?.meaning_zh.split(/\n|；(?=[a-z]+\. )/).flatMap(line => {
+    const [label = ''] = /^[a-z]+\. */.exec(line) ?? []
+    const senses = line.slice(label.length).split('；')
+    const others = senses.filter(sense => !known.includes(sense))
+    return others.length > 0 ? label + others.join('；') : []
+  })
+  return lines?.join('\n') ?? ''
+}
+
 /** `settled`: no item is looked for any more. */
 function foundMarkup(rawWord: string, match: ExampleLookupMatch, settled: boolean): Markup {
   const { item, result, itself } = match
   const word = item?.word || result?.display_text || rawWord
+  const others = otherMeanings(match)
   return html`${headMarkup(word)}
     ${word !== rawWord && html`<small>例句词形：<span lang="en">${rawWord}</span></small>`}
     ${ipaMarkup(word, match)}
     <p class="meaning">${meaningMarkup(item ?? result?.meaning_zh.trim() ?? '', '暂未收录')}${
-      itself && html`<small><span lang="en">${itself.display_text}</span> 也指</small>${meaningMarkup(itself.meaning_zh)}`
+      others &&
+      html`<small><button type="button" lang="en" data-action="example-word-itself">${itself?.display_text}</button> 也指</small>${meaningMarkup(others)}`
     }</p>
     ${
       item || !settled
@@ -156,11 +171,12 @@ async function look(word: string, tapped: HTMLElement, options: WordLookupOption
   }
 }
 
+const openHit = (hit: DictionarySearchResult) => openGlobalDictionaryResult(hit, pinDialog(shown?.root))
+
 /** The item may still be looked for: then the hit opens. */
 function openMatch() {
   const { item, result } = shown?.match ?? {}
-  if (item) return openDetail(item)
-  return result && openGlobalDictionaryResult(result, pinDialog(shown?.root))
+  return item ? openDetail(item) : result && openHit(result)
 }
 
 export const exampleLookupCommands: Command[] = [
@@ -173,5 +189,6 @@ export const exampleLookupCommands: Command[] = [
     },
   },
   { on: '[data-action="example-word-detail"]', run: openMatch },
+  { on: '[data-action="example-word-itself"]', run: () => shown?.match?.itself && openHit(shown.match.itself) },
   { on: '[data-example-word-retry]', run: () => shown && look(shown.word, shown.tapped, shown) },
 ]

@@ -61,18 +61,6 @@ const isSameWord = (one: DictionarySearchResult, other: DictionarySearchResult) 
 /** “Drew” is a name, and not “drew”. */
 const isWordItself = (hit: DictionarySearchResult, word: string) => normalizeExampleWord(hit.display_text) === word && !isWrittenApart(hit)
 
-/** What the word itself means besides the one that it is a form of: “works” is 工厂, and “eggs” nothing more. */
-function besides(best: DictionarySearchResult, hits: readonly (DictionarySearchResult | undefined)[], word: string) {
-  const itself = hits.find(hit => hit && isWordItself(hit, word) && !isSameWord(hit, best))
-  const lines = itself?.meaning_zh.split(/\n|；(?=[a-z]+\. )/).flatMap(line => {
-    const [label = ''] = /^[a-z]+\. */.exec(line) ?? []
-    const senses = line.slice(label.length).split('；')
-    const others = senses.filter(sense => !best.meaning_zh.includes(sense))
-    return others.length > 0 ? label + others.join('；') : []
-  })
-  return itself && lines?.length ? { ...itself, meaning_zh: lines.join('\n') } : undefined
-}
-
 /** The item with the dictionary's transcriptions where it has none, as those of own word books. */
 async function sounded(item: StudyItem): Promise<StudyItem> {
   if (item.ipaUs || item.ipaUk || !isPrivateStudyContent(item)) return item
@@ -96,6 +84,8 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
   const fitting = (hits: readonly DictionarySearchResult[], candidate: string) =>
     hits.filter(hit => exampleLookupCandidateMatches(hit, word, candidate) && !isOther(hit))
   let itself: DictionarySearchResult | undefined
+  const otherThan = (best: DictionarySearchResult, hits: readonly (DictionarySearchResult | undefined)[]) =>
+    hits.find(hit => hit && isWordItself(hit, word) && !isSameWord(hit, best))
   const show = (result: DictionarySearchResult) => {
     if (result.meaning_zh.trim()) onMatch?.({ item: null, result, itself })
   }
@@ -132,7 +122,7 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     const isOpen = own && !isClear && !inPack
     const inBook = isOpen ? ofBook(candidate, await loadDictionarySearchAliasIndex().catch(() => undefined)) : own
     const best = inPack ?? inBook
-    itself = best && besides(best, [...others, own], word)
+    itself = best && otherThan(best, [...others, own])
     if (!wanted()) return null
     if (inBook && (!inPack || isSameWord(inBook, inPack))) return known(inBook)
     if (!inPack) continue
@@ -155,7 +145,7 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     const hits = fitting(results, candidate)
     for (const result of hits) {
       if (!wanted()) return null
-      itself = besides(result, hits, word)
+      itself = otherThan(result, hits)
       show(result)
       const item = await resolveGlobalDictionaryResult(result, wanted)
       if (item) return { item, result, itself }

@@ -8,7 +8,10 @@ import { state } from '../core/state.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { WORDS } from '../learning/current-book.ts'
 import { exampleSentenceMarkup } from '../study/card/word-markup.ts'
+import { studyContentForQueueItem } from '../study/content/content.ts'
+import { currentStudyItem } from '../study/session.ts'
 import { openLearner } from '../study/study.fixture.ts'
+import { exampleLookupCommands, showExampleWordLookup } from './example-lookup.ts'
 import { lookupExampleWord } from './find-word.ts'
 import type { DictionarySearchResult } from './hits.ts'
 import { lookupHistory, rememberLookup } from './lookup-history.ts'
@@ -118,6 +121,19 @@ it('tells all that a tapped word means, in the sheet and in its detail, and leav
   expect((await lookupExampleWord('power'))?.item).toMatchObject({ contentId: 'id-power', meaning: expect.stringContaining('权力') })
   expect(WORDS[0].meaning).toBe('n. 力量；电力')
   expect((await lookupExampleWord('party'))?.item?.meaning).toBe('我的意思')
+})
+
+it('tells what a form means itself, nothing twice, and opens that word', async () => {
+  vi.mocked(searchPack.search).mockResolvedValue([hit('work', 'v. 工作；n. 工作；著作'), hit('works', 'n. 工厂；著作；工程')])
+  const tapped = element(html`<p>${exampleSentenceMarkup('She works here.')}</p>`).querySelector<HTMLElement>(
+    '[data-example-word="works"]',
+  )!
+  await showExampleWordLookup(tapped)
+  const found = document.querySelector('.found') as HTMLElement
+  expect(found.querySelector('.meaning')?.textContent).toMatch(/著作works 也指n\.工厂；工程$/)
+  const itself = found.querySelector('[data-action="example-word-itself"]') as HTMLElement
+  await exampleLookupCommands.find(({ on }) => itself.matches(on))?.run(itself, new MouseEvent('click'))
+  expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ word: 'works', meaning: expect.stringContaining('著作') })
 })
 
 it('takes an own entry for its own spelling only, and how it sounds from the dictionary', async () => {
