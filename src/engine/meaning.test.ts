@@ -79,6 +79,7 @@ describe('a meaning', () => {
     ['(said, said) v. 说', 'v. 说', true, true],
     ['和sb.聊天', '和sb.打架', false, false],
     ['说，过去式said', '说，过去式spoke', true, true],
+    ["快乐的；高兴的 I'm happy here.", "高兴的 I'm glad to help.", true, true],
     ['', '放下', false, false],
   ])('%s conflicts with %s', (left, right, loosely, strictly) => {
     const [a, b] = [{ meaning: left }, { meaning: right }]

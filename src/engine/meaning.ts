@@ -63,6 +63,8 @@ interface Sense extends SenseKey {
   text: string
   /** Without signs: what stands there twice is shown once. */
   written: string
+  /** Behind a meaning, what has English may be an example's (“快乐的；高兴的 I'm happy.”), or only explain the word (“去，过去式went”). */
+  unsure: boolean
 }
 interface MeaningEntry {
   label: string
@@ -74,6 +76,8 @@ interface Meaning {
   raw: string
   entries: MeaningEntry[]
   senses: SenseKey[]
+  /** Without the unsure ones. */
+  sure: SenseKey[]
   representative?: string
 }
 
@@ -153,9 +157,8 @@ function entriesOf(raw: string): MeaningEntry[] {
         .trim()
       const written = normalizedSense(text)
       if (!written || senses.some(sense => sense.written === written)) continue
-      // Behind a meaning, English only explains the word: “去，过去式went”, “喜欢，后接doing”.
-      const isNote = ENGLISH.test(text.replace(ASIDE, '')) && senses.some(({ key }) => CHINESE.test(key))
-      senses.push({ text, written, ...senseKeyOf(isNote ? '' : text) })
+      const unsure = ENGLISH.test(text.replace(ASIDE, '')) && senses.some(({ key }) => CHINESE.test(key))
+      senses.push({ text, written, unsure, ...senseKeyOf(text) })
     }
     if (!known && senses.length) entries.push({ label, rare, senses })
   }
@@ -170,8 +173,9 @@ function read(item: MeaningItem): Meaning {
   if (!meaning) {
     const raw = rawMeaningOf(item)
     const entries = entriesOf(raw)
-    const senses = new Map(entries.flatMap(entry => entry.senses.filter(({ key }) => key).map(sense => [sense.key, sense])))
-    meaning = { raw, entries, senses: [...senses.values()] }
+    const all = entries.flatMap(({ senses }) => senses)
+    const once = (senses: readonly Sense[]) => [...new Map(senses.filter(({ key }) => key).map(sense => [sense.key, sense])).values()]
+    meaning = { raw, entries, senses: once(all), sure: once(all.filter(({ unsure }) => !unsure)) }
     meanings.set(item, meaning)
   }
   return meaning
@@ -243,12 +247,15 @@ export const sensesAreTooSimilar = (left: string, right: string) => tooSimilar(s
 
 const anyTooSimilar = (left: readonly SenseKey[], right: readonly SenseKey[]) => left.some(a => right.some(b => tooSimilar(a, b)))
 
-/** Whether two items mean nearly the same. Strict: in any of their senses. */
+/** Whether two items mean nearly the same. Strict: in any of their senses. What may only explain the one is held against what the other surely means. */
 export function meaningsConflict(left: MeaningItem, right: MeaningItem, strictSemantic = false): boolean {
-  const a = read(left).senses
-  const b = read(right).senses
+  const [a, b] = [read(left), read(right)]
+  const conflict = strictSemantic ? anyTooSimilar : mostlyAlike
+  return conflict(a.senses, b.sure) || conflict(a.sure, b.senses)
+}
+
+function mostlyAlike(a: readonly SenseKey[], b: readonly SenseKey[]): boolean {
   if (!a.length || !b.length) return false
-  if (strictSemantic) return anyTooSimilar(a, b)
   // “使某人做某事” and “让某人做某事” are one sense.
   const known = new Set(b.map(({ concise }) => concise))
   const shared = a.filter(({ concise }) => known.has(concise)).length
