@@ -1,6 +1,11 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { id } from '../../tests/support/ids.ts'
-import { normalizePaperAssignment, normalizeWordbookAssignment } from './assign.ts'
+import { getTeacherContentDashboard, type TeacherContentDashboard } from '../cloud/wordbooks.ts'
+import { state } from '../core/state.ts'
+import { openLearner } from '../study/study.fixture.ts'
+import { normalizePaperAssignment, normalizeWordbookAssignment, showTeacherAssignmentForm } from './assign.ts'
+
+vi.mock('../cloud/wordbooks.ts', { spy: true })
 
 const ids = (count: number) => Array.from({ length: count }, (_, n) => id(n))
 const whole = { studentIds: [id(1)], startDate: '2026-03-01', dueDate: '2026-03-01', dailyNewWords: ' 12 ' }
@@ -33,4 +38,16 @@ it('reads a time as the teacher means it', () => {
   for (const none of ['2025-01-01T24:00', '2025-01-01T10:00+24:00', '2025-02-30T10:00', '2025-01-01', 'soon']) {
     expect(() => due(none), none).toThrow('截止时间无效')
   }
+})
+
+it('gives a word book as it was saved last, whichever version the page shows', async () => {
+  await openLearner()
+  state.cloudProfile!.role = 'teacher'
+  const found = {
+    students: [{ id: id(1), display_name: '周子涵' }],
+    wordbooks: [{ id: 'book', current_revision_id: 'newest', assignments: [] }],
+  }
+  vi.mocked(getTeacherContentDashboard).mockResolvedValue(found as unknown as TeacherContentDashboard)
+  await showTeacherAssignmentForm('wordbook', 'book')
+  expect(document.querySelector<HTMLElement>('#teacherContentAssignmentForm')?.dataset.target).toBe('newest')
 })
