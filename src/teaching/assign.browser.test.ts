@@ -1,9 +1,10 @@
 import { expect, it, vi } from 'vitest'
 import { id } from '../../tests/support/ids.ts'
-import { getTeacherContentDashboard, type TeacherContentDashboard } from '../cloud/wordbooks.ts'
+import { getTeacherContentDashboard, type TeacherContentDashboard, type TeacherWordbookAssignment } from '../cloud/wordbooks.ts'
 import { state } from '../core/state.ts'
 import { openLearner } from '../study/study.fixture.ts'
 import { normalizePaperAssignment, normalizeWordbookAssignment, showTeacherAssignmentForm } from './assign.ts'
+import { counting } from './content.ts'
 
 vi.mock('../cloud/wordbooks.ts', { spy: true })
 
@@ -50,4 +51,16 @@ it('gives a word book as it was saved last, whichever version the page shows', a
   vi.mocked(getTeacherContentDashboard).mockResolvedValue(found as unknown as TeacherContentDashboard)
   await showTeacherAssignmentForm('wordbook', 'book')
   expect(document.querySelector<HTMLElement>('#teacherContentAssignmentForm')?.dataset.target).toBe('newest')
+})
+
+it.each([
+  ['what runs, not what it replaced', ['active', 'completed'], [0]],
+  ['what runs until the next version begins, too', ['active', 'active'], [0, 1]],
+  ['what goes on after the next version was taken back', ['cancelled', 'active'], [1]],
+  ['what was finished before a version that was taken back', ['cancelled', 'completed'], [1]],
+  ['what was taken back, where nothing else stands', ['cancelled', 'expired'], [0]],
+  ['what was given last', ['expired', 'completed'], [0]],
+])('counts of a student’s versions %s', (_, statuses, places) => {
+  const given = statuses.map(status => ({ student_id: 'ann', status }) as TeacherWordbookAssignment)
+  expect(counting(given).map(row => given.indexOf(row))).toEqual(places)
 })

@@ -18,12 +18,18 @@ onAccountSwitch(() => {
   teacherContentError = ''
 })
 
-/** Of each student the versions that run, else the one that was given last: what they replaced says only how far the student was then. */
+/**
+ * Of each student the versions that run, else the one that was given last: what it replaced says only how far the student was then. One that was
+ * taken back counts only where the student has nothing else to go on with, and has finished nothing.
+ */
 export function counting(given: readonly TeacherWordbookAssignment[]): TeacherWordbookAssignment[] {
-  const running = new Set(given.flatMap(row => (row.status === 'active' ? row.student_id : [])))
+  const last = new Map<string, TeacherWordbookAssignment>()
   // The newest of a student comes first.
-  const last = new Map([...given].reverse().map(row => [row.student_id, row]))
-  return given.filter(row => (running.has(row.student_id) ? row.status === 'active' : last.get(row.student_id) === row))
+  for (const row of given) {
+    const newer = last.get(row.student_id)
+    if (!newer || (newer.status === 'cancelled' && ['active', 'completed'].includes(row.status))) last.set(row.student_id, row)
+  }
+  return given.filter(row => row.status === 'active' || last.get(row.student_id) === row)
 }
 
 /** As it was read last; null before that. */
