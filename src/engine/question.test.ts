@@ -34,6 +34,18 @@ describe('every question', () => {
     }
   })
 
+  it('offers no meaning of the word that the asked one is a form of: that is right, too', () => {
+    const [provided, provide, proud] = [
+      item('a', 'provided', 'conj. 只要'),
+      item('b', 'provide', 'v. 提供'),
+      item('c', 'proud', 'adj. 自豪的'),
+    ]
+    const labels = (target: QuestionItem) =>
+      generateQuestion(target, [provided, provide, proud], 'en_to_zh').options.map(({ label }) => label)
+    expect(labels(provided).sort()).toEqual(['adj. 自豪的', 'conj. 只要'])
+    expect(labels(provide)).toHaveLength(3)
+  })
+
   it('marks rare senses only where all options have one', () => {
     const rare = [
       item('a', 'till', 'prep. 直到'),

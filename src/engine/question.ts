@@ -12,6 +12,7 @@ import {
 import { QUESTION_OPTIONS } from './options.ts'
 import { poolOf, type QuestionItem } from './pool.ts'
 import type { ContentType, QuestionDirection, StudyQuestion } from './types.ts'
+import { exampleLookupVariants } from './word-forms.ts'
 
 export interface QuestionOptions extends DistractorOptions {
   /** With a seeded source the same target, pool and options give the same question. */
@@ -91,11 +92,14 @@ export function generateQuestion<Item extends QuestionItem>(
   const personal = isPersonal(item, options)
   const strict = type === 'word'
   const correctKey = labelKey(correctLabel)
+  // “provided” is 提供, too, though a book teaches 只要.
+  const formOf = direction === 'en_to_zh' ? exampleLookupVariants(item.word) : []
   const safe: (Distractor & { label: string; labelKey: string })[] = []
   for (const distractor of distractorsFor(item, poolOf(pool), direction, options, random)) {
     // What has nothing in common with the target is for books that hold little else.
     if (safe.length >= DISTRACTORS && distractor.score === 0) break
     const content = distractor.candidate.item
+    if (formOf.includes(distractor.candidate.lower)) continue
     if (meaningsConflict(item, content, strict) || (strict && synonymMeaningsConflict(item, content, synonymGroups))) continue
     const label = labelOf(content)
     const key = labelKey(label)
