@@ -32,6 +32,7 @@ describe('a meaning', () => {
     ['n. NBA联赛；n次方', ['n. NBA联赛；n次方'], 'n'],
     ['喜欢 like doing；喜欢 like to do', ['喜欢 like doing；喜欢 like to do'], ''],
     ['n. 书（大的，厚的……）；卷', ['n. 书（大的，厚的……）；卷'], 'n'],
+    ['是的，是的，我起床、洗脸、吃饭，然后上学。', ['是的，是的，我起床、洗脸、吃饭，然后上学。'], ''],
     ['', [], ''],
     ['；，', [], ''],
   ])('%j has its groups', (meaning, groups, part) => {

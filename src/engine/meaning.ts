@@ -129,6 +129,9 @@ const labelOf = (prefix: string) => (prefix.toLowerCase().match(ABBREVIATIONS) ?
 /** Letters, digits and blanks in their usual forms; Chinese punctuation and the numbers of senses stay as the book has them. */
 const normalized = (text: string) => text.replace(/[^，；：！？（）…\u2460-\u249b]+/g, part => part.normalize('NFKC'))
 
+/** What a whole sentence means: its commas part no senses. By the sign at its end it is known again where it is read once more. */
+const SENTENCE = /[。！？!?][”’"]?$/
+
 function entriesOf(raw: string): MeaningEntry[] {
   const entries: MeaningEntry[] = []
   const text = normalized(raw).replace(/\r/g, '\n').trim()
@@ -149,12 +152,15 @@ function entriesOf(raw: string): MeaningEntry[] {
     const rare = RARE_MARKER.test(body)
     const known = label ? entries.find(entry => entry.label === label && entry.rare === rare) : undefined
     const senses = known?.senses ?? []
-    for (const piece of splitOutsideBrackets(body, ';；，,、/').filter(Boolean)) {
-      const text = piece
-        .trim()
-        .replace(PREFIX, '')
-        .replace(/^[。；，,、/]+|(?<![。；，,、/])[。；，,、/]+$/g, '')
-        .trim()
+    const isSentence = !label && SENTENCE.test(body)
+    for (const piece of isSentence ? [body] : splitOutsideBrackets(body, ';；，,、/').filter(Boolean)) {
+      const text = isSentence
+        ? piece
+        : piece
+            .trim()
+            .replace(PREFIX, '')
+            .replace(/^[。；，,、/]+|(?<![。；，,、/])[。；，,、/]+$/g, '')
+            .trim()
       const written = normalizedSense(text)
       if (!written || senses.some(sense => sense.written === written)) continue
       const unsure = ENGLISH.test(text.replace(ASIDE, '')) && senses.some(({ key }) => CHINESE.test(key))
