@@ -110,9 +110,9 @@ function withoutNumbers(lines: readonly Line[]): Line[] {
 
 // Order
 
-/** What stands above a part of a list or on the edge of its page: "Unit 3 旅行", "PEP六年级下册 Unit 1", "第二课 Food", "II. 短语", "Page 12". */
+/** What stands above a part of a list or on the edge of its page: "Unit 3 旅行", "PEP六年级下册 Unit 1", "第二课 Food", "ABB型", "II. 短语", "Page 12". */
 const HEADING = new RegExp(
-  `^(?:(?:starter |welcome )?(?:unit|lesson|module|chapter|part|section|list|day|week|book|text|topic|test|page)s? ?(?:\\d|(?:one|two|three|four|five|six|seven|eight|nine|ten)(?! ?[a-z]))|(?:[ivx]{1,4}|[a-z])[.、] ?[${HAN}]|pep[^a-z]{0,5}[一二三四五六1-6]|第\\S{1,3}[课元章节]|[一二三四五六七八九十]、|例句?[:：]|.*[${HAN}][:：]$)`,
+  `^(?:(?:starter |welcome )?(?:unit|lesson|module|chapter|part|section|list|day|week|book|text|topic|test|page)s? ?(?:\\d|(?:one|two|three|four|five|six|seven|eight|nine|ten)(?! ?[a-z]))|(?:[ivx]{1,4}|[a-z])[.、] ?[${HAN}]|pep[^a-z]{0,5}[一二三四五六1-6]|a\\W{0,2}[ab]\\W{0,2}[abc] ?[型式]|第\\S{1,3}[课元章节]|[一二三四五六七八九十]、|例句?[:：]|.*[${HAN}][:：]$)`,
   'i',
 )
 export const isHeading = (text: string) => HEADING.test(text) && !goesOn(text)

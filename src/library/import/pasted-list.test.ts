@@ -439,6 +439,7 @@ test('a heading is no entry and takes none', () => {
     'Part One 第一部分',
     'II. 短语',
     '第二课 食物',
+    'ABB型',
     'Page 12 词汇表',
   ]
   for (const heading of headings) {
