@@ -70,7 +70,6 @@ interface Report<Type extends ReportType, Pdf> {
   core: Figure[]
   /** Empty when no phrases were studied. */
   phraseStats: Figure[]
-  /** Official words alone. */
   topMistakes: TopMistake[]
   /** No first answer was wrong, of whatever kind. */
   flawless: boolean
