@@ -14,7 +14,7 @@ import { clearOwner, get, put, recordKey } from './records.ts'
 import { object, text } from './schema.ts'
 import { getLearningData, getWeakWords, getWordErrorHistory } from './studying/learning-data.ts'
 import { getNote, listNotes, saveNote } from './studying/notes.ts'
-import { findAccounts } from './teaching/accounts.ts'
+import { findAccounts, namesOf } from './teaching/accounts.ts'
 import { adminAccounts, adminConfiguration } from './teaching/administration.ts'
 import { assignWordbook } from './teaching/assignments.ts'
 import { listFeedback, processFeedback, reportWord } from './teaching/feedback.ts'
@@ -226,6 +226,16 @@ it('finds a student by address, writes a note about one, and lets none go withou
     requiresConfirmation: true,
     details: { name: expect.stringContaining('小雨') },
   })
+})
+
+it('tells a class by its names, and only those of the same name by their addresses', () => {
+  const people = ['小雨', '王芳', '张伟', '王芳', '刘洋', '陈晨'].map((display_name, i) => ({
+    id: `${i}`,
+    display_name,
+    email: `${i}@example.com`,
+  }))
+  expect(namesOf(people)).toBe('“小雨”、“王芳”（1@example.com）、“张伟”、“王芳”（3@example.com）、“刘洋”、“陈晨”共6人')
+  expect(namesOf(people.slice(0, 1))).toBe('“小雨”（0@example.com）')
 })
 
 it('sets a task once, and ends it', async () => {

@@ -37,9 +37,18 @@ export function nameOf(profiles: readonly AccountRow[], id = '') {
   return found ? `“${found.display_name.slice(0, 30)}”（${found.email}）` : `账号 ${id}`
 }
 
-/** Nobody counts a class's names: that one is missing shows by their number. */
-export const namesOf = (people: readonly AccountRow[]) =>
-  people.map(({ id }) => nameOf(people, id)).join('、') + (people.length > 5 ? `共${people.length}人` : '')
+const MANY = 5
+
+/**
+ * Of a class, only those who are called the same have their addresses: what else is to be agreed to would stand below 45 lines. And nobody counts
+ * its names: that one is missing shows by their number.
+ */
+export function namesOf(people: readonly AccountRow[]): string {
+  if (people.length <= MANY) return people.map(({ id }) => nameOf(people, id)).join('、')
+  const isAlone = (name: string) => people.filter(({ display_name }) => display_name === name).length === 1
+  const names = people.map(({ id, display_name: name }) => (isAlone(name) ? `“${name.slice(0, 30)}”` : nameOf(people, id)))
+  return `${names.join('、')}共${people.length}人`
+}
 
 /** Whoever changes what all have to do gives it to those as well who were left out. Among many names, nobody would see them. */
 export function newcomersText(students: readonly AccountRow[], has: (id: string) => boolean): string {
