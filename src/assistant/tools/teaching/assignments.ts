@@ -133,7 +133,7 @@ function planned(
 export const endText = (dueDate: unknown) => (dueDate ? `，${dueDate}截止` : '')
 
 /** Who has learnt all of the book before, as one of their weak words: they aren't asked for it, and it counts as done at once. */
-export function finishedText(assignments: readonly TeacherWordbookAssignment[]): string {
+export function finishedText(assignments: readonly Pick<TeacherWordbookAssignment, 'student_name' | 'status'>[]): string {
   const names = assignments.flatMap(({ status, student_name }) => (status === 'completed' ? student_name : []))
   return names.length > 0 ? `；${names.join('、')}已学过全部词条，任务显示为已完成` : ''
 }
@@ -223,9 +223,9 @@ export const assignWordbook = tool({
       verified: true,
       revisionId,
       title,
-      students: students.map(({ id, display_name }) => ({ id, display_name })),
       ...(requests.length === 1 && { dailyNewWords, startDate, dueDate }),
-      assignments,
+      // All of 45 rows, three times over, is more than small models take.
+      assignments: assignments.map(({ student_name, status }) => ({ student_name, status })),
       summary: `已将《${title}》布置给${tasks.join('；')}${finishedText(assignments)}${replaces ? '；从开始那天起代替之前布置的版本' : ''}`,
     }
     await run(context, () => put(key, { requests, result }))

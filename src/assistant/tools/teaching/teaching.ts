@@ -232,6 +232,15 @@ async function openTasks(students: readonly AccountRow[], { bookId, taskId }: { 
   return found.flat()
 }
 
+/** The result with its tasks: the model is told of those who have the same together. */
+function withTasks(result: ToolResult, set: readonly { student: AccountRow; task: LearningTaskRow }[]): ToolResult {
+  const told = set.map(({ student, task }) => {
+    const { status, start_date: startDate, due_date: dueDate, daily_new_words: dailyNewWords, note } = task
+    return [{ status, startDate, dueDate, dailyNewWords, note }, student.display_name] as const
+  })
+  return { ...result, tasks: set.map(({ task }) => task), modelResult: { ...result, tasks: byTask('students', told) } }
+}
+
 /** Sets the task of one student, and tells what goes on behind it. */
 async function setTask(context: ToolContext, student: AccountRow, bookId: string, wanted: WantedTask) {
   const tasksNow = () => run(context, () => getLearningTasksForStudent(student.id))
@@ -347,10 +356,10 @@ export const manageLearningTask = tool({
         const now = (await tasksOf(student.id)).find(({ id }) => id === task.id)
         if (now?.status !== status) throw unread('学习任务状态尚未回读确认，请重试核对')
         invalidate(student.id)
-        ended.push({ ...now, student: student.display_name })
+        ended.push({ task: now, student })
       }
-      const names = [...new Set(ended.map(({ student }) => student))].join('、')
-      return { ...DONE, action, tasks: ended, summary: `已${action === 'cancel' ? '取消' : '结束'}${names}的学习任务` }
+      const names = [...new Set(ended.map(({ student }) => student.display_name))].join('、')
+      return withTasks({ ...DONE, action, summary: `已${action === 'cancel' ? '取消' : '结束'}${names}的学习任务` }, ended)
     }
     const missing = question('请指定官方词书和这项学习任务的截止日期')
     if (!bookId) return missing
@@ -361,14 +370,14 @@ export const manageLearningTask = tool({
       set.push(done)
     }
     const told = together(set).map(({ text, students }) => `${students.map(({ display_name }) => display_name).join('、')}，${text}`)
-    return {
+    const result = {
       ...DONE,
       action,
-      tasks: set.map(({ task }) => task),
       reused: set.every(({ reused }) => reused),
       stillActive: set.flatMap(({ older }) => older.flatMap(other => other?.id ?? [])),
       summary: `已布置学习任务${await bookOf(bookId)}：${told.join('；')}`,
     }
+    return withTasks(result, set)
   },
 })
 

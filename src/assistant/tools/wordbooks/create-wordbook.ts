@@ -1,5 +1,4 @@
 import { AppError } from '../../../cloud/errors.ts'
-import type { TeacherWordbookAssignment } from '../../../cloud/wordbooks.ts'
 import { wordListIn } from '../../../library/import/pasted-list.ts'
 import { findAppendices } from '../content/builtin.ts'
 import { normalize, stableId } from '../keys.ts'
@@ -150,7 +149,7 @@ async function create(workflow: Workflow, context: ToolContext, args: CreateArgu
   if (assignment) {
     const { dailyNewWords, completionDays: durationDays, startDate, dueDate } = assignment
     const given = await use('assigned', assignWordbook, { ...ids, studentIds, dailyNewWords, durationDays, startDate, dueDate })
-    const assignments = given.assignments as TeacherWordbookAssignment[] | undefined
+    const assignments = given.assignments as Parameters<typeof finishedText>[0] | undefined
     if (given.assigned !== true || given.revisionId !== revisionId || !assignments || assignments.length !== students.length) {
       throw unconfirmed('词书已保存，布置尚未得到权威确认，请继续原任务', 'WORDWORKFLOW_ASSIGN_UNCONFIRMED', ids)
     }
