@@ -129,7 +129,7 @@ const labelOf = (prefix: string) => (prefix.toLowerCase().match(ABBREVIATIONS) ?
 /** Letters, digits and blanks in their usual forms; Chinese punctuation and the numbers of senses stay as the book has them. */
 const normalized = (text: string) => text.replace(/[^，；：！？（）…\u2460-\u249b]+/g, part => part.normalize('NFKC'))
 
-/** What a whole sentence means: its commas part no senses. By the sign at its end it is known again where it is read once more. */
+/** What a whole sentence means: its commas part no senses. By the sign at its end it is known again where it is read once more. Behind English, it is an example's. */
 const SENTENCE = /[。！？!?][”’"]?$/
 
 function entriesOf(raw: string): MeaningEntry[] {
@@ -152,7 +152,7 @@ function entriesOf(raw: string): MeaningEntry[] {
     const rare = RARE_MARKER.test(body)
     const known = label ? entries.find(entry => entry.label === label && entry.rare === rare) : undefined
     const senses = known?.senses ?? []
-    const isSentence = !label && SENTENCE.test(body)
+    const isSentence = !label && SENTENCE.test(body) && !ENGLISH.test(body)
     for (const piece of isSentence ? [body] : splitOutsideBrackets(body, ';；，,、/').filter(Boolean)) {
       const text = isSentence
         ? piece
