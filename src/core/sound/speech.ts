@@ -59,10 +59,12 @@ function speakOnDevice(text: string, options: SpeechOptions): Promise<void> {
     const cancel = () => stop(aborted())
     stopCurrent = cancel
     signal?.addEventListener('abort', cancel)
-    utterance.onend = () => {
-      end()
-      resolve()
-    }
+    // Safari's engine never ends what begins while it tells of another text's end.
+    utterance.onend = () =>
+      setTimeout(() => {
+        end()
+        resolve()
+      })
     utterance.onerror = event => {
       end()
       reject(new Error('语音播放失败：请检查系统语音', { cause: event.error }))
