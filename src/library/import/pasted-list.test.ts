@@ -440,6 +440,8 @@ test('a heading is no entry and takes none', () => {
     'II. 短语',
     '第二课 食物',
     'ABB型',
+    'KET词汇',
+    'New words 生词',
     'Page 12 词汇表',
   ]
   for (const heading of headings) {
