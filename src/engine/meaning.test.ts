@@ -82,6 +82,7 @@ describe('a meaning', () => {
     ['说，过去式said', '说，过去式spoke', true, true],
     ["快乐的；高兴的 I'm happy here.", "高兴的 I'm glad to help.", true, true],
     ['照顾；处理 Take care of it. 处理这件事。', '照顾 Look after him. 照顾他。', true, true],
+    ['再见，再会！', '再见，拜拜！', true, true],
     ['', '放下', false, false],
   ])('%s conflicts with %s', (left, right, loosely, strictly) => {
     const [a, b] = [{ meaning: left }, { meaning: right }]

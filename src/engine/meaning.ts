@@ -129,9 +129,6 @@ const labelOf = (prefix: string) => (prefix.toLowerCase().match(ABBREVIATIONS) ?
 /** Letters, digits and blanks in their usual forms; Chinese punctuation and the numbers of senses stay as the book has them. */
 const normalized = (text: string) => text.replace(/[^，；：！？（）…\u2460-\u249b]+/g, part => part.normalize('NFKC'))
 
-/** What a whole sentence means: its commas part no senses. By the sign at its end it is known again where it is read once more. Behind English, it is an example's. */
-const SENTENCE = /[。！？!?][”’"]?$/
-
 function entriesOf(raw: string): MeaningEntry[] {
   const entries: MeaningEntry[] = []
   const text = normalized(raw).replace(/\r/g, '\n').trim()
@@ -152,15 +149,12 @@ function entriesOf(raw: string): MeaningEntry[] {
     const rare = RARE_MARKER.test(body)
     const known = label ? entries.find(entry => entry.label === label && entry.rare === rare) : undefined
     const senses = known?.senses ?? []
-    const isSentence = !label && SENTENCE.test(body) && !ENGLISH.test(body)
-    for (const piece of isSentence ? [body] : splitOutsideBrackets(body, ';；，,、/').filter(Boolean)) {
-      const text = isSentence
-        ? piece
-        : piece
-            .trim()
-            .replace(PREFIX, '')
-            .replace(/^[。；，,、/]+|(?<![。；，,、/])[。；，,、/]+$/g, '')
-            .trim()
+    for (const piece of splitOutsideBrackets(body, ';；，,、/').filter(Boolean)) {
+      const text = piece
+        .trim()
+        .replace(PREFIX, '')
+        .replace(/^[。；，,、/]+|(?<![。；，,、/])[。；，,、/]+$/g, '')
+        .trim()
       const written = normalizedSense(text)
       if (!written || senses.some(sense => sense.written === written)) continue
       const unsure = ENGLISH.test(text.replace(ASIDE, '')) && senses.some(({ key }) => CHINESE.test(key))
@@ -189,9 +183,13 @@ function read(item: MeaningItem): Meaning {
 
 const written = (label: string, senses: readonly Sense[]) => `${label} ${senses.map(({ text }) => text).join('；')}`.trim()
 
+/** What a whole sentence means is shown as it stands: its commas part no senses. */
+const isSentence = ({ raw, entries }: Meaning) => entries.length === 1 && !entries[0].label && /[。！？!?][”’"]?$/.test(raw)
+
 /** One text for each part of speech: its label and its senses. */
 export function meaningGroups(item: MeaningItem): string[] {
-  return read(item).entries.map(({ label, senses }) => written(label, senses))
+  const meaning = read(item)
+  return isSentence(meaning) ? [meaning.raw] : meaning.entries.map(({ label, senses }) => written(label, senses))
 }
 /** The short label that questions show for a meaning: its first parts of speech, each with evenly spread senses. */
 export function representativeMeaning(item: MeaningItem, maxLines = 2, maxSenses = 4): string {
@@ -203,8 +201,9 @@ export function representativeMeaning(item: MeaningItem, maxLines = 2, maxSenses
   return label
 }
 
-function shorten({ raw, entries }: Meaning, maxLines: number, maxSenses: number): string {
-  if (!entries.length) return raw
+function shorten(meaning: Meaning, maxLines: number, maxSenses: number): string {
+  const { raw, entries } = meaning
+  if (!entries.length || isSentence(meaning)) return raw
   const shown = entries.slice(0, maxLines)
   const share = Math.max(1, Math.floor(maxSenses / shown.length))
   const picked = shown.map(({ senses }) => {
