@@ -115,8 +115,8 @@ const HEADING = new RegExp(
   `^(?:(?:starter |welcome )?(?:unit|lesson|module|chapter|part|section|list|day|week|book|text|topic|test|page)s? ?(?:\\d|(?:one|two|three|four|five|six|seven|eight|nine|ten)(?! ?[a-z]))|(?:[ivx]{1,4}|[a-z])[.、] ?[${HAN}]|pep[^a-z]{0,5}[一二三四五六1-6]|a\\W{0,2}[ab]\\W{0,2}[abc] ?[型式]|第\\S{1,3}[课元章节]|[一二三四五六七八九十]、|例句?[:：]|.*[${HAN}][:：]$)`,
   'i',
 )
-/** What calls the lines below it by their name: “KET词汇”, “U3 单词”, “New words 生词”, but not “vocabulary 词汇” */
-const NAME_OF_LIST = new RegExp(`^[A-Z][^.${HAN}]*[${HAN}]*(?:单词|词汇|短语|词组|生词|高频词)表?$`)
+/** What calls the lines below it by their name: “KET词汇”, “U3 单词”, but not “Vocabulary 词汇” and “What's this word? 这是什么单词” */
+const NAME_OF_LIST = new RegExp(`^[A-Z][^a-z.${HAN}]*[${HAN}]*(?:单词|词汇|短语|词组|生词|高频词)表?$`)
 export const isHeading = (text: string) => (HEADING.test(text) || NAME_OF_LIST.test(text)) && !goesOn(text)
 
 /** At the end of the line or of a column. */

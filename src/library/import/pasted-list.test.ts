@@ -8,6 +8,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
   const lists: [pasted: string, ...entries: [headword: string, meaning: string][]][] = [
     ['apple 苹果', ['apple', '苹果']],
     ['March 三月\nmarch 行军\nChina 中国\nchina 瓷器', ['March', '三月'], ['march', '行军'], ['China', '中国'], ['china', '瓷器']],
+    ['Word 单词\nPhrasal verb 动词短语', ['Word', '单词'], ['Phrasal verb', '动词短语']],
     ['abandon v. 放弃；抛弃', ['abandon', 'v. 放弃；抛弃']],
     ['record n./v. 记录', ['record', 'n./v. 记录']],
     ['cool a.凉的 vt.使变凉', ['cool', 'a.凉的 vt.使变凉']],
@@ -441,7 +442,7 @@ test('a heading is no entry and takes none', () => {
     '第二课 食物',
     'ABB型',
     'KET词汇',
-    'New words 生词',
+    'U3 单词',
     'Page 12 词汇表',
   ]
   for (const heading of headings) {
