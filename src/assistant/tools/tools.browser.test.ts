@@ -279,8 +279,13 @@ it('sets a task once, and ends it', async () => {
   expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-02-07' })).toMatchObject({
     summary: expect.stringContaining('；2099-01-01之前仍有之前的任务'),
   })
-  // A class's tasks of a term fit into one answer.
+  // Where one of the class has none to take the last day from, nobody's changes.
   await makeAccount('student', { displayName: '小雪', teacher })
+  const fewer = await manageLearningTask.execute({ ...same, studentIds: ['全班'], dailyNewWords: 3 }, newCall())
+  expect(fewer).toMatchObject({ error: { message: expect.stringMatching(/^小雪现在没有这项任务/) } })
+  const { tasks: unchanged } = await done(manageLearningTask, { action: 'list' })
+  expect(unchanged).not.toContainEqual(expect.objectContaining({ daily_new_words: 3 }))
+  // A class's tasks of a term fit into one answer.
   const all = { action: 'create', studentIds: ['全班'], bookId: other.id, startDate: '2099-05-01', dueDate: '2099-05-31', dailyNewWords: 7 }
   await done(manageLearningTask, all)
   const { modelResult: ofClass } = await done(manageLearningTask, { action: 'list' })

@@ -195,19 +195,25 @@ function together<Row extends { student: AccountRow; text: string }>(rows: reado
   return texts.map(text => ({ text, students: [...new Set(rows.filter(row => row.text === text).map(({ student }) => student))] }))
 }
 
-/** What the students are to do. Null without a last day. */
+/** What the students are to do. Null where nobody has a last day: the work asks for it. Where some have, it would change theirs before it asks. */
 async function plansText(wanted: WantedTask & { bookId: string }, students: readonly AccountRow[]): Promise<string | null> {
   const plans: { student: AccountRow; text: string }[] = []
   const each = await Promise.all(students.map(async student => ({ student, tasks: await getLearningTasksForStudent(student.id) })))
   for (const { student, tasks } of each) {
     const plan = plannedTask(wanted, tasks)
-    if (!plan) return null
+    if (!plan) continue
     const { start_date, due_date, daily_new_words, note } = plan
     // A student has one official book at a time.
     const other = taskOn(tasks, start_date, due_date)
     const instead = other && other.book_id !== wanted.bookId ? `\n这些天不再背之前布置的${await bookOf(other.book_id)}` : ''
     const text = `${start_date}至${due_date}，每天${daily_new_words}个${note ? `，并留言：${note}` : ''}${instead}`
     plans.push({ student, text })
+  }
+  if (!plans.length) return null
+  const without = students.flatMap(student => (plans.some(plan => plan.student === student) ? [] : student.display_name))
+  if (without.length > 0) {
+    const message = `${without.join('、')}现在没有这项任务：要一起布置，请说明截止日期；不要的话，只写其余的学生`
+    throw new AppError(message, { code: 'INVALID_ARGUMENTS' })
   }
   const book = await bookOf(wanted.bookId)
   const given = together(plans).map(({ text, students }) => `给${namesOf(students)}布置学习任务：${book}，${text}`)
