@@ -9,7 +9,7 @@ import { lexicalTypeOf } from '../../../library/import/vocabulary-rows.ts'
 import { correctedEntry } from '../../../library/own/corrected-entry.ts'
 import { toStudyItem } from '../../../library/own/revision-items.ts'
 import { getRichRevision } from '../../../private_library/rich-documents.ts'
-import { boolean, object, strings, text } from '../schema.ts'
+import { boolean, described, list, object, strings, text } from '../schema.ts'
 import { nothingThere, run, tool } from '../tool.ts'
 import { parseDocument } from './documents.ts'
 import { type DraftItem, documentSchema, draftSummary, itemsOf, prepare } from './drafts.ts'
@@ -132,11 +132,13 @@ function changedEntries(entries: readonly CompleteEntry[], { given, pairs, remov
   })
 }
 
+const withoutExamples = (entry: CompleteEntry) => ({ ...entry, senses: entry.senses.map(sense => ({ ...sense, examples: [] })) })
+
 export const reviseWordbook = tool({
   name: 'revise_wordbook',
   title: '修改词书',
   description:
-    '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加在最后，书中已有的换成新写法（没写的音标、释义、例句、搭配保留，写了例句就取代原来的）；removeLemmas移除；其余词条不变，不必重传。save:true当即保存，应用会请用户确认；布置过的词书，学生仍是旧版，要换上再用assign_existing_wordbook；还要分批添加时不传，最后save_wordbook。撤销修改也用它改回去（旧版内容凭previousRevisionId用get_wordbook读），不要只把旧版布置回去。',
+    '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加在最后，书中已有的换成新写法（没写的音标、释义、例句、搭配保留，写了例句就取代原来的）；removeLemmas移除；removeExamples只删例句；其余词条不变，不必重传。save:true当即保存，应用会请用户确认；布置过的词书，学生仍是旧版，要换上再用assign_existing_wordbook；还要分批添加时不传，最后save_wordbook。撤销修改也用它改回去（旧版内容凭previousRevisionId用get_wordbook读），不要只把旧版布置回去。',
   inputSchema: object(
     {
       wordbookId: text(100),
@@ -146,6 +148,7 @@ export const reviseWordbook = tool({
       document: documentSchema,
       pairs: text(150_000),
       removeLemmas: strings,
+      removeExamples: list(described(text(), '单词，整本写“全部”')),
       save: boolean,
     },
     ['wordbookId'],
@@ -175,6 +178,12 @@ export const reviseWordbook = tool({
     const unknown = [...changes.removed].find(name => !names.includes(name))
     if (unknown !== undefined) throw nothingThere(`词条“${unknown}”`)
 
+    const bare = (args.removeExamples ?? []).map(normalizeVocabularyText)
+    const isBare = (entry: CompleteEntry) => [...namesOf(entry), '全部'].some(name => bare.includes(name))
+    if (bare.length > 0 && !rich?.entries.some(entry => isBare(entry) && entry.senses.some(({ examples }) => examples.length > 0))) {
+      throw nothingThere('这本词书自己的例句')
+    }
+
     const entries = (rich || changes.given.length > 0) && standing
     const about = { wordbookId: id, revisionId: revision.id }
     const draft = await prepare(
@@ -182,7 +191,13 @@ export const reviseWordbook = tool({
       {
         title,
         description: args.description?.trim() || wordbook.description,
-        ...(entries && { document: { schema: COMPLETE_VOCABULARY_SCHEMA, title, entries: changedEntries(entries, changes) } }),
+        ...(entries && {
+          document: {
+            schema: COMPLETE_VOCABULARY_SCHEMA,
+            title,
+            entries: changedEntries(entries, changes).map(entry => (isBare(entry) ? withoutExamples(entry) : entry)),
+          },
+        }),
       },
       {
         wordbookId: id,
