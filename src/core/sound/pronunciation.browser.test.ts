@@ -66,6 +66,21 @@ test('a word sounds by itself where only what was started within a tap may play'
   expect(fallback).not.toHaveBeenCalled()
 })
 
+test('a word that a call has paused waits for its end', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const player = new Promise<HTMLMediaElement>(resolve => {
+    vi.spyOn(HTMLMediaElement.prototype, 'play').mockImplementation(async function (this: HTMLMediaElement) {
+      resolve(this)
+    })
+  })
+  const said = speak('apple', { fallback })
+  const element = await player
+  await vi.advanceTimersByTimeAsync(600_000)
+  element.dispatchEvent(new Event('ended'))
+  await said
+  expect(fallback).not.toHaveBeenCalled()
+})
+
 test('a service that refuses is left alone for as long as it asks, and the device speaks', async () => {
   const now = Date.now()
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout'], now })

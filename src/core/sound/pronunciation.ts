@@ -196,7 +196,8 @@ async function play(audio: Blob, text: string, rate: number, signal: AbortSignal
   const longest = Math.min(240_000, Math.max(30_000, (text.length * 600) / element.playbackRate))
   let guard: ReturnType<typeof setTimeout> | undefined
   const ended = new Promise<void>((resolve, reject) => {
-    guard = setTimeout(reject, longest)
+    // A call, or headphones that were unplugged, have paused it: nothing may speak in its place.
+    guard = setTimeout(() => element.paused || reject(), longest)
     element.onended = () => resolve()
     element.onerror = reject
     element.onplaying = started
