@@ -162,11 +162,12 @@ export function beginTurn(run: TaskRun, { edited, useAppTools }: { edited?: Chat
 
 // Work
 
-/** The work goes on. Whoever lets it has agreed to what it has used so far. */
+/** The work goes on. Whoever lets it has agreed to what it has used so far, and to as many plans again. */
 export function beginWork(run: TaskRun) {
   const { error, question, choices } = freshTurn()
   const controller = new AbortController()
-  change(run, { controller, status: 'planning', error, question, choices, recovered: false, agreedTokens: run.usage.totalTokens })
+  const agreed = { agreedTokens: run.usage.totalTokens, nextPlanLimit: run.planCount + MOST_PLANS }
+  change(run, { controller, status: 'planning', error, question, choices, recovered: false, ...agreed })
 }
 
 /** Nobody else changes the conversation until this has ended. */
@@ -227,10 +228,6 @@ export function acceptPlan(run: TaskRun, { requiresAction, done }: { requiresAct
     planCount: run.planCount + 1,
     requiresAction: !onlyRead && (run.requiresAction || requiresAction === true),
   })
-}
-
-export function allowMorePlans(run: TaskRun) {
-  change(run, { nextPlanLimit: run.planCount + MOST_PLANS })
 }
 
 // Replies in the model's own words

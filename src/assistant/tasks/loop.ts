@@ -2,25 +2,13 @@ import { AppError } from '../../cloud/errors.ts'
 import { checkpoint, checkpointEnd } from '../conversations/checkpoints.ts'
 import { assertRunning, isCurrent, publish } from '../conversations/in-memory.ts'
 import type { CallReceipt } from '../conversations/parts.ts'
-import {
-  allowMorePlans,
-  askUser,
-  beginReply,
-  endWith,
-  queueCalls,
-  report,
-  say,
-  sayFirst,
-  type TaskRun,
-  tellPlanner,
-  workOn,
-} from '../conversations/run.ts'
+import { askUser, beginReply, endWith, queueCalls, report, say, sayFirst, type TaskRun, tellPlanner, workOn } from '../conversations/run.ts'
 import { replyText } from '../conversations/texts.ts'
 import { tools } from '../tools/tools.ts'
 import { assertAgreed, takeQuota } from './allowance.ts'
 import { execute, prepareCalls } from './calls.ts'
 import { claimsSomething } from './claims.ts'
-import { endOf, failureCode, isBusiness, repliesInstead } from './failures.ts'
+import { endOf, isBusiness, repliesInstead } from './failures.ts'
 import { asksForWordErrors, PREPARATION_TOOLS, shouldReplyDirectly } from './patterns.ts'
 import { type Proposal, planStep } from './planner.ts'
 import { generateChatReply } from './reply.ts'
@@ -256,7 +244,6 @@ async function stop(run: TaskRun, failure: unknown) {
   endWith(run, status, error)
   const { quota, data } = (failure ?? {}) as { quota?: unknown; data?: { quota?: unknown } }
   takeQuota(run, quota ?? data?.quota)
-  if (failureCode(failure) === 'ASSISTANT_STEP_LIMIT') allowMorePlans(run)
   publish(run)
   await checkpointEnd(run)
 }

@@ -242,6 +242,14 @@ it('asks before one instruction uses up the day, and nothing is paid until the u
   expect(ai.assistantGenerate).toHaveBeenCalledTimes(2)
 })
 
+it('answers at once also in a conversation of many steps', async () => {
+  const reads = Array.from({ length: 63 }, (_, n) => call('list_notes', { query: `${n}` }))
+  const answer = { message: '没有这样的笔记。', done: true }
+  plan(...reads, answer, answer)
+  expect(await submit('查看我的笔记')).toMatchObject({ status: 'completed' })
+  expect(await submit('查看我的笔记')).toMatchObject({ status: 'completed' })
+})
+
 it('believes no "done" after a write that failed or waits, even if the planner says that nothing was to be done', async () => {
   const said = { message: '已经好了', claims: true, done: true }
   const unproven = { status: 'error', error: '操作尚未核验完成，可继续检查执行结果' }
