@@ -70,6 +70,16 @@ it('waits for a number that is being typed, unless the learner asks', async () =
   expect(sheet()).not.toBeNull()
 })
 
+it('waits while a message is being typed that the page keeps already', async () => {
+  drawPage(html`<textarea>What does</textarea>`)
+  const field = content().querySelector('textarea')!
+  field.focus()
+  await checkForUpdates(false)
+  expect(sheet()).toBeNull()
+  field.blur()
+  await vi.waitFor(() => expect(sheet()).not.toBeNull())
+})
+
 it('waits until questions have come to their end', async () => {
   drawPage(html`<section class="study-screen"><button data-study-option="1">岛</button></section>`)
   await checkForUpdates(false)

@@ -15,9 +15,11 @@ function isChanged(field: Field) {
   return field.selectedIndex !== Math.max(given, 0)
 }
 
-/** Something was typed or chosen on the page that loading it anew would lose. */
+/** Something was typed or chosen on the page that loading it anew would lose, or is being typed: the next keys would go nowhere. */
 const typing = () =>
-  [...content().querySelectorAll<Field>('textarea, input, select')].some(field => field.checkVisibility() && isChanged(field))
+  [...content().querySelectorAll<Field>('textarea, input, select')].some(
+    field => field.checkVisibility() && (isChanged(field) || (field === document.activeElement && field.value !== '')),
+  )
 
 /** The sheet would lie over the answers, and be pressed in their place. */
 function answering() {

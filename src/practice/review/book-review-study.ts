@@ -128,13 +128,15 @@ async function answer(chosen: ItemIdentityKey) {
   const release = takeLearningCommit()
   if (!release) return
   const painted = paintPendingStudyAnswer(question, option)
+  const isLeft = () => review?.session !== session || !studyOfRun(run)
   try {
     if (painted) await yieldStudyFeedbackFrame()
     const passed = await answerInRound(round, entry, correct)
-    if (review?.session !== session) return
+    if (isLeft()) return
     if (!passed) session.queue.push({ ...entry, itemId: `${entry.itemId}:again` })
   } catch (error) {
     toast(failureText(error, '本题保存失败，请重试'))
+    if (isLeft()) return
     // Another device has passed it meanwhile: it can't be answered any more.
     return canBeAsked(round, studyItemCacheKey(entry)) ? render() : ask()
   } finally {

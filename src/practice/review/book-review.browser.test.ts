@@ -114,6 +114,17 @@ it('keeps the answers to a book while another one is reviewed', async () => {
   expect(counted()).toBe('1 / 4')
 })
 
+it('stays away when its learner goes home while an answer is stored', async () => {
+  await openDevice(4)
+  await beginBookReviewStudy()
+  const stored = tap()
+  studyRun()?.exit()
+  await stored
+  expect(studyRun()).toBeNull()
+  await beginBookReviewStudy()
+  expect(counted()).toBe('1 / 4')
+})
+
 it('goes on with its book when another device has chosen a new one', async () => {
   await openDevice(4)
   await beginBookReviewStudy()
