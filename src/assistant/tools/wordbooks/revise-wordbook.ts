@@ -138,7 +138,7 @@ export const reviseWordbook = tool({
   name: 'revise_wordbook',
   title: '修改词书',
   description:
-    '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加在最后，书中已有的换成新写法（没写的音标、释义、例句、搭配保留，写了例句就取代原来的）；removeLemmas移除；removeExamples只删例句；其余词条不变，不必重传。save:true当即保存，应用会请用户确认；布置过的词书，学生仍是旧版，要换上再用assign_existing_wordbook；还要分批添加时不传，最后save_wordbook。撤销修改也用它改回去（旧版内容凭previousRevisionId用get_wordbook读），不要只把旧版布置回去。',
+    '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加在最后，书中已有的换成新写法（没写的音标、释义、例句、搭配保留，写了例句就取代原来的）；removeLemmas移除；removeExamples只删词书自己的例句，学习时仍有词典里的，要告诉用户；其余词条不变，不必重传。save:true当即保存，应用会请用户确认；布置过的词书，学生仍是旧版，要换上再用assign_existing_wordbook；还要分批添加时不传，最后save_wordbook。撤销修改也用它改回去（旧版内容凭previousRevisionId用get_wordbook读），不要只把旧版布置回去。',
   inputSchema: object(
     {
       wordbookId: text(100),
@@ -166,9 +166,16 @@ export const reviseWordbook = tool({
     const title = args.title?.trim() || wordbook.title
     const rich = await run(context, () => getRichRevision(revision.id))
     // A simple book stays one, with what its entries mean and however many they are, until it is given full entries.
-    const standing = rich
+    const present = rich
       ? rich.entries.map((entry, i) => (rows[i].correction_id ? correctedEntry(entry, rows[i].display_text, rows[i].meaning_zh) : entry))
       : args.document && plainEntries(rows.map(row => [row.display_text, row.meaning_zh]))
+    const bare = (args.removeExamples ?? []).map(normalizeVocabularyText)
+    const isBare = (entry: CompleteEntry) => [...namesOf(entry), '全部'].some(name => bare.includes(name))
+    if (bare.length > 0 && !present?.some(entry => isBare(entry) && entry.senses.some(({ examples }) => examples.length > 0))) {
+      throw nothingThere('这本词书自己的例句')
+    }
+    // Before all else: whoever wants other examples may give them in the same call.
+    const standing = present?.map(entry => (isBare(entry) ? withoutExamples(entry) : entry))
     const changes: Changes = {
       given: args.document ? parseDocument(withMeanings(args.document, standing!)).document.entries : [],
       pairs: args.pairs?.trim() ? await itemsOf(context, args.pairs) : [],
@@ -178,12 +185,6 @@ export const reviseWordbook = tool({
     const unknown = [...changes.removed].find(name => !names.includes(name))
     if (unknown !== undefined) throw nothingThere(`词条“${unknown}”`)
 
-    const bare = (args.removeExamples ?? []).map(normalizeVocabularyText)
-    const isBare = (entry: CompleteEntry) => [...namesOf(entry), '全部'].some(name => bare.includes(name))
-    if (bare.length > 0 && !rich?.entries.some(entry => isBare(entry) && entry.senses.some(({ examples }) => examples.length > 0))) {
-      throw nothingThere('这本词书自己的例句')
-    }
-
     const entries = (rich || changes.given.length > 0) && standing
     const about = { wordbookId: id, revisionId: revision.id }
     const draft = await prepare(
@@ -191,13 +192,7 @@ export const reviseWordbook = tool({
       {
         title,
         description: args.description?.trim() || wordbook.description,
-        ...(entries && {
-          document: {
-            schema: COMPLETE_VOCABULARY_SCHEMA,
-            title,
-            entries: changedEntries(entries, changes).map(entry => (isBare(entry) ? withoutExamples(entry) : entry)),
-          },
-        }),
+        ...(entries && { document: { schema: COMPLETE_VOCABULARY_SCHEMA, title, entries: changedEntries(entries, changes) } }),
       },
       {
         wordbookId: id,

@@ -251,6 +251,10 @@ it('keeps of a full entry what its new form says nothing of, and says whose exam
   expect(await reviseWordbook.execute(other, newCall())).toMatchObject({
     details: { name: expect.stringMatching(/共2个词条，新增例句的1个：accept，原有例句不再保留的1个：accept$/) },
   })
+  const instead = { ...other, document: entry({ examples: [example('They accept.')] }), removeExamples: ['全部'] }
+  expect(await reviseWordbook.execute(instead, newCall())).toMatchObject({
+    details: { name: expect.stringMatching(/新增例句的1个：accept，原有例句不再保留的1个：accept$/) },
+  })
   for (const word of ['全部', 'Accept']) {
     expect(await reviseWordbook.execute({ wordbookId, removeExamples: [word], save: true }, newCall())).toMatchObject({
       details: { name: expect.stringMatching(/共2个词条，原有例句不再保留的1个：accept$/) },
