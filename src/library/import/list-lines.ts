@@ -1,6 +1,6 @@
 import { withoutRadicals } from '../../engine/meaning.ts'
 import { exampleLookupVariants, irregularPlurals, irregularVerbs } from '../../engine/word-forms.ts'
-import { chineseAt, goesOn, isBetween, isLabel, LONGEST_ENTRY, piecesOf } from './list-pieces.ts'
+import { chineseAt, goesOn, isBetween, isLabel, LONGEST_ENTRY, piecesOf, withoutAnySounds } from './list-pieces.ts'
 import { CHINESE, HAN } from './vocabulary-rows.ts'
 
 /**
@@ -136,7 +136,7 @@ const PARTING = /[^\p{L}\p{N}\p{Pe}\p{Pf}\p{Sc}.…。?!？！%]+$/u
 /** The entries of a line that begin in Chinese, each as two columns with the English first. */
 function turned(text: string): string {
   // Right at the beginning, a part of speech would be taken for a word.
-  const line = ` ${text.replace(NEXT_NUMBER, '').replace(IN_BRACKETS, '$1 $2')}`
+  const line = ` ${withoutAnySounds(text).replace(NEXT_NUMBER, '').replace(IN_BRACKETS, '$1 $2')}`
   const { kinds, at } = piecesOf(line)
   const part = ([first, end]: readonly number[] = [0, 0]) => line.slice(at[first], at[end]).replace(/\s+/g, ' ').trim()
   const found = [...kinds.matchAll(/((?:l-*)?c[^el]*(?:l-*c[^el]*)*)(l?)-*([ef](?:[ef-]*[ef])?)/dg)]

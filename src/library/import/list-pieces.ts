@@ -73,6 +73,9 @@ export function withoutSounds(entry: string): string {
   return (english.replace(/ {2,}/g, ' ') + meaning.replace(LAST_SOUND, '')).trim()
 }
 
+/** For lines that begin in Chinese: there, a sound may stand anywhere behind the meaning. */
+export const withoutAnySounds = (line: string) => line.replace(SOUNDS, ' ')
+
 /** How a word sounds, or its part of speech, on a line of its own. */
 export const isBetween = (text: string) => withoutSounds(text) === '' || isLabel(text) || CHINESE_LABEL.test(text)
 /** “动词 (v.)” */
