@@ -304,7 +304,7 @@ export function say(run: TaskRun, role: ChatMessage['role'], text: string, marks
 
 /** Adds what the assistant has said before it did what the chat tells already: it stands right below the instruction. */
 export function sayFirst(run: TaskRun, text: string) {
-  const said = say(run, 'assistant', text)
+  const said = say(run, 'assistant', text, { contentReply: true })
   if (!said) return
   const from = run.chat.findLastIndex(({ role, chosen }) => role === 'user' && !chosen) + 1
   change(run, { chat: [...run.chat.slice(0, from), said, ...run.chat.slice(from, -1)] })

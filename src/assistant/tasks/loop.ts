@@ -98,7 +98,7 @@ async function answeredByCalls(run: TaskRun): Promise<boolean> {
   else {
     say(run, 'assistant', summaries(receipts.filter(({ presentationMessageId, lineId }) => !presentationMessageId && !lineId)))
     // A part of the answer, or only that it is going to be done: it was said before.
-    sayFirst(run, replyText(message))
+    sayFirst(run, message)
   }
   endWith(run, 'completed')
   publish(run)

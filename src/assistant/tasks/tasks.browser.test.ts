@@ -112,10 +112,10 @@ it('shows what was done in lines of its own, and words without them as such', as
 
   // What the planner says beside a call, a part of the answer or that it is being done, was said before.
   const create = { ...call('manage_favorite_wordbook', { action: 'create', name: '动词' }), completeAfterTools: true }
-  plan({ ...create, message: '她马上打开了门。' })
+  plan({ ...create, message: '| 原句 | 改正 |\n| --- | --- |\n| She go. | She goes. |' })
   expect((await submit('She opened the door at once. 什么意思？再建一个收藏词本叫动词'))?.messages.slice(-3)).toMatchObject([
     { role: 'user' },
-    { content: '她马上打开了门。' },
+    { content: expect.stringMatching(/^\| 原句 \| 改正 \|$/m), contentReply: true },
     { receipt: true },
   ])
 
