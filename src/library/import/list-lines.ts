@@ -139,7 +139,7 @@ function turned(text: string): string {
   const line = ` ${withoutAnySounds(text).replace(NEXT_NUMBER, '').replace(IN_BRACKETS, '$1 $2')}`
   const { kinds, at } = piecesOf(line)
   const part = ([first, end]: readonly number[] = [0, 0]) => line.slice(at[first], at[end]).replace(/\s+/g, ' ').trim()
-  const found = [...kinds.matchAll(/((?:l-*)?c[^el]*(?:l-*c[^el]*)*)(l?)-*([ef](?:[ef-]*[ef])?)/dg)]
+  const found = [...kinds.matchAll(/((?:l-*)?c[^el]*(?:l-*c[^el]*)*)(?:(l)-*)?([ef](?:[ef-]*[ef])?)/dg)]
   const entries = found.map(({ index, 0: { length }, indices = [] }, i) => {
     const [, meaning, label, english] = indices.map(part)
     // Further columns, such as an example, belong to the meaning, as they do where the English comes first.

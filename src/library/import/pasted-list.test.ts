@@ -517,5 +517,6 @@ test('what is no entry is told with its line; an entry counts once', () => {
     expect(rows(line), line).toHaveLength(1)
   }
   expect(parsePastedVocabularyPairs(`${'word\n'.repeat(100_000)}学期`).errors).not.toEqual([])
+  expect(parsePastedVocabularyPairs(`苹果 apple\t${'记；'.repeat(900)}${'- '.repeat(900)}\n`.repeat(9)).sourceLineCount).toBe(10)
   expect(normalizeVocabularyDisplay(' Ｌook‑up‘s  ')).toBe("Look-up's")
 })
