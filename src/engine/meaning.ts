@@ -141,8 +141,8 @@ function entriesOf(raw: string): MeaningEntry[] {
     return /[^\s\w./&+]$/.test(before) && !NOTE.test(before)
   }
   const lines = text.replace(GAP, (gap, at: number) => (/[;；\n]/.test(gap) || isSecond(at) ? '\n' : gap)).split(/\n+/)
-  for (const written of lines) {
-    const line = written.trim().replace(/^[;；，,、/]+/, '')
+  for (const part of lines) {
+    const line = part.trim().replace(/^[;；，,、/]+/, '')
     const prefix = PREFIX.exec(line)?.[0] ?? ''
     const label = labelOf(prefix)
     const body = line.slice(prefix.length)
@@ -181,7 +181,7 @@ function read(item: MeaningItem): Meaning {
   return meaning
 }
 
-const written = (label: string, senses: readonly Sense[]) => `${label} ${senses.map(({ text }) => text).join('；')}`.trim()
+const lineOf = (label: string, senses: readonly Sense[]) => `${label} ${senses.map(({ text }) => text).join('；')}`.trim()
 
 /** What a whole sentence means is shown as it stands: its commas part no senses. */
 const isSentence = ({ raw, entries }: Meaning) => entries.length === 1 && !entries[0].label && /[。！？!?][”’"]?$/.test(raw)
@@ -189,8 +189,9 @@ const isSentence = ({ raw, entries }: Meaning) => entries.length === 1 && !entri
 /** One text for each part of speech: its label and its senses. */
 export function meaningGroups(item: MeaningItem): string[] {
   const meaning = read(item)
-  return isSentence(meaning) ? [meaning.raw] : meaning.entries.map(({ label, senses }) => written(label, senses))
+  return isSentence(meaning) ? [meaning.raw] : meaning.entries.map(({ label, senses }) => lineOf(label, senses))
 }
+
 /** The short label that questions show for a meaning: its first parts of speech, each with evenly spread senses. */
 export function representativeMeaning(item: MeaningItem, maxLines = 2, maxSenses = 4): string {
   const meaning = read(item)
@@ -211,7 +212,7 @@ function shorten(meaning: Meaning, maxLines: number, maxSenses: number): string 
     if (share === 1) return senses.slice(0, 1)
     return Array.from({ length: share }, (_, index) => senses[Math.round((index * (senses.length - 1)) / (share - 1))])
   })
-  const lines = shown.map(({ label }, index) => written(label, picked[index]))
+  const lines = shown.map(({ label }, index) => lineOf(label, picked[index]))
   if (shown.length < entries.length || shown.some(({ senses }, index) => picked[index].length < senses.length)) {
     lines[lines.length - 1] = `${lines[lines.length - 1].replace(/(?:\.\.\.|…)+$/, '')}...`
   }

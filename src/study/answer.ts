@@ -145,9 +145,9 @@ async function answer(asked: Asked) {
   const { question } = asked
   const isShown = () => learningStoreOwnerId() === owner && state.route === 'study' && state.study.question === question
   let stored: Stored | null = null
-  const painted = paintPendingStudyAnswer(question, asked.option)
+  const unpaint = paintPendingStudyAnswer(question, asked.option)
   try {
-    if (painted) await yieldStudyFeedbackFrame()
+    if (unpaint) await yieldStudyFeedbackFrame()
     if (!localLearningHydrated()) await hydrateLocalLearningState(owner)
     // Who comes from another tab and taps at once has answered there a moment ago.
     await adoptOtherPages()
@@ -159,7 +159,7 @@ async function answer(asked: Asked) {
     if (learningStoreOwnerId() === owner) toast(failureText(error, '本题保存失败，请重试'))
   } finally {
     release()
-    painted?.()
+    unpaint?.()
   }
   if (learningStoreOwnerId() !== owner) return
   if (!stored) {

@@ -127,10 +127,10 @@ async function answer(chosen: ItemIdentityKey) {
   }
   const release = takeLearningCommit()
   if (!release) return
-  const painted = paintPendingStudyAnswer(question, option)
+  const unpaint = paintPendingStudyAnswer(question, option)
   const isLeft = () => review?.session !== session || !studyOfRun(run)
   try {
-    if (painted) await yieldStudyFeedbackFrame()
+    if (unpaint) await yieldStudyFeedbackFrame()
     const passed = await answerInRound(round, entry, correct)
     if (isLeft()) return
     if (!passed) session.queue.push({ ...entry, itemId: `${entry.itemId}:again` })
@@ -141,7 +141,7 @@ async function answer(chosen: ItemIdentityKey) {
     return canBeAsked(round, studyItemCacheKey(entry)) ? render() : ask()
   } finally {
     release()
-    painted?.()
+    unpaint?.()
   }
   if (correct) {
     goOn()
