@@ -84,7 +84,7 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
   const fitting = (hits: readonly DictionarySearchResult[], candidate: string) =>
     hits.filter(hit => exampleLookupCandidateMatches(hit, word, candidate) && !isOther(hit))
   let itself: DictionarySearchResult | undefined
-  const otherThan = (best: DictionarySearchResult, hits: readonly (DictionarySearchResult | undefined)[]) =>
+  const itselfIn = (hits: readonly (DictionarySearchResult | undefined)[], best: DictionarySearchResult) =>
     hits.find(hit => hit && isWordItself(hit, word) && !isSameWord(hit, best))
   const show = (result: DictionarySearchResult) => {
     if (result.meaning_zh.trim()) onMatch?.({ item: null, result, itself })
@@ -122,7 +122,7 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     const isOpen = own && !isClear && !inPack
     const inBook = isOpen ? ofBook(candidate, await loadDictionarySearchAliasIndex().catch(() => undefined)) : own
     const best = inPack ?? inBook
-    itself = best && otherThan(best, [...others, own])
+    itself = best && itselfIn([...others, own], best)
     if (!wanted()) return null
     if (inBook && (!inPack || isSameWord(inBook, inPack))) return known(inBook)
     if (!inPack) continue
@@ -145,7 +145,7 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     const hits = fitting(results, candidate)
     for (const result of hits) {
       if (!wanted()) return null
-      itself = otherThan(result, hits)
+      itself = itselfIn(hits, result)
       show(result)
       const item = await resolveGlobalDictionaryResult(result, wanted)
       if (item) return { item, result, itself }

@@ -4,7 +4,7 @@ import { getTeacherContentDashboard, type TeacherContentDashboard, type TeacherW
 import { state } from '../core/state.ts'
 import { openLearner } from '../study/study.fixture.ts'
 import { normalizePaperAssignment, normalizeWordbookAssignment, showTeacherAssignmentForm } from './assign.ts'
-import { counting } from './content.ts'
+import { withoutReplaced } from './content.ts'
 
 vi.mock('../cloud/wordbooks.ts', { spy: true })
 
@@ -62,5 +62,5 @@ it.each([
   ['what was given last', ['expired', 'completed'], [0]],
 ])('counts of a student’s versions %s', (_, statuses, places) => {
   const given = statuses.map(status => ({ student_id: 'ann', status }) as TeacherWordbookAssignment)
-  expect(counting(given).map(row => given.indexOf(row))).toEqual(places)
+  expect(withoutReplaced(given).map(row => given.indexOf(row))).toEqual(places)
 })

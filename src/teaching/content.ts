@@ -22,7 +22,7 @@ onAccountSwitch(() => {
  * Of each student the versions that run, else the one that was given last: what it replaced says only how far the student was then. One that was
  * taken back counts only where the student has nothing else to go on with, and has finished nothing.
  */
-export function counting(given: readonly TeacherWordbookAssignment[]): TeacherWordbookAssignment[] {
+export function withoutReplaced(given: readonly TeacherWordbookAssignment[]): TeacherWordbookAssignment[] {
   const last = new Map<string, TeacherWordbookAssignment>()
   // The newest of a student comes first.
   for (const row of given) {

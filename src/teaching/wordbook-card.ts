@@ -14,7 +14,7 @@ import { restoreImportDrafts } from '../library/import/import-draft.ts'
 import { selectedUserWordbook } from '../library/own/user-wordbooks.ts'
 import { openedWordbook } from '../library/own/wordbook-items.ts'
 import { showTeacherAssignmentForm } from './assign.ts'
-import { counting, keepTeacherContentFresh, teacherContent, teacherContentError } from './content.ts'
+import { keepTeacherContentFresh, teacherContent, teacherContentError, withoutReplaced } from './content.ts'
 
 /** What a teacher does with an own word book, on the book's page. */
 
@@ -26,7 +26,7 @@ export function teacherWordbookManagementMarkup(book: UserWordbook): Markup | fa
   if (!isOwn(book)) return false
   keepTeacherContentFresh()
   const content = teacherContent()
-  const given = counting(content?.wordbooks.find(({ id }) => id === book.id)?.assignments ?? [])
+  const given = withoutReplaced(content?.wordbooks.find(({ id }) => id === book.id)?.assignments ?? [])
   const standing = given.filter(({ status }) => status !== 'cancelled').length
   return html`<section class="card arrangement"><p class="head"><b>教学安排</b>${content && html`<span>${standing} 个布置</span>`}</p>
     ${

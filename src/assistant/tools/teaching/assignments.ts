@@ -14,7 +14,7 @@ import {
 import { addStudyDays, weekBounds } from '../../../engine/study-day.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
 import { loadUserWordbookCatalog } from '../../../library/own/user-wordbooks.ts'
-import { counting, invalidateTeacherContentDashboard } from '../../../teaching/content.ts'
+import { invalidateTeacherContentDashboard, withoutReplaced } from '../../../teaching/content.ts'
 import { dailyValue, learningTotals, rowsBetween } from '../../../teaching/statistics.ts'
 import { invalidate as forgetStudents } from '../../../teaching/student-data.ts'
 import { calendarDay, dateKey, stableId } from '../keys.ts'
@@ -396,7 +396,7 @@ export const getTeacherDashboard = tool({
         revisionId: book.current_revision_id,
         items: book.item_count,
         archived: Boolean(book.archived_at),
-        given: progressOf(counting(book.assignments)),
+        given: progressOf(withoutReplaced(book.assignments)),
       })),
       papers: page(dashboard.papers, paper => ({
         id: paper.id,
