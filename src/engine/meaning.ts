@@ -33,7 +33,8 @@ const RADICALS: Record<string, string> = Object.fromEntries(
 export const withoutRadicals = (text: string) =>
   text.replace(/[\u2e80-\u2fdf]/g, character => RADICALS[character] ?? character.normalize('NFKC'))
 
-const FILLERS = /表示|指的是|意思是/g
+/** Without what only leads to a meaning; where nothing else stands, as in “mean 意思是”, it is the meaning. */
+export const withoutFillers = (text: string) => text.replace(/表示|指的是|意思是/g, '') || text
 
 /** Senses that contain one of a row's words mean the same; the first row that fits counts. */
 const CONCEPTS = [
@@ -93,8 +94,7 @@ export function normalizedSense(text: string): string {
     .replace(PREFIX, '')
     .replace(RARE_MARKER, '')
     .replace(/[\s\p{P}\p{S}]/gu, '')
-  // What “denote” means is no filler.
-  return sense.replace(FILLERS, '') || sense
+  return withoutFillers(sense)
 }
 
 /** In lists of one's own, English stands beside what a word means: “said said 说”, “大的 a big house”. The first Chinese tells it. */

@@ -46,6 +46,11 @@ describe('every question', () => {
     expect(labels(provide)).toHaveLength(3)
   })
 
+  it('can be asked about “mean 意思是”, though these words only lead to what others mean', () => {
+    const list = [item('a', 'mean', '意思是'), item('b', 'answer', '回答'), item('c', 'question', '问题')]
+    for (const target of list) expect(generateQuestion(target, list, 'en_to_zh').options).toHaveLength(3)
+  })
+
   it('marks rare senses only where all options have one', () => {
     const rare = [
       item('a', 'till', 'prep. 直到'),

@@ -6,6 +6,7 @@ import {
   representativeMeaning,
   type SynonymGroup,
   synonymMeaningsConflict,
+  withoutFillers,
   withoutParts,
   withoutRareMarks,
 } from './meaning.ts'
@@ -61,11 +62,7 @@ export function seededRandom(seed?: unknown): () => number {
 }
 
 /** A label as it is compared. */
-const labelKey = (label: string) =>
-  label
-    .toLowerCase()
-    .replace(/[\s\p{P}\p{S}]/gu, '')
-    .replace(/表示|指的是|意思是/g, '')
+const labelKey = (label: string) => withoutFillers(label.toLowerCase().replace(/[\s\p{P}\p{S}]/gu, ''))
 
 function ambiguousLabels(left: string, right: string): boolean {
   return !left || !right || left === right || (left.length >= 4 && right.length >= 4 && (left.includes(right) || right.includes(left)))
