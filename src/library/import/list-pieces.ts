@@ -73,8 +73,8 @@ export function withoutSounds(entry: string): string {
   return (english.replace(/ {2,}/g, ' ') + meaning.replace(LAST_SOUND, '')).trim()
 }
 
-/** For lines that begin in Chinese: there, a sound may stand anywhere behind the meaning. */
-export const withoutAnySounds = (line: string) => line.replace(SOUNDS, ' ')
+/** For lines that begin in Chinese: there, a sound may stand anywhere behind the meaning. The next column stays one. */
+export const withoutAnySounds = (line: string) => line.replace(SOUNDS, sounds => (sounds.endsWith('\t') ? '\t' : ' '))
 
 /** How a word sounds, or its part of speech, on a line of its own. */
 export const isBetween = (text: string) => withoutSounds(text) === '' || isLabel(text) || CHINESE_LABEL.test(text)
