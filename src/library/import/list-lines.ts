@@ -130,7 +130,7 @@ function beginsChinese(text: string): boolean {
 /** “碳中和（carbon neutrality）” */
 const IN_BRACKETS = /^([^A-Za-z]+)[(（]([^()（）]+)[)）]$/
 /** “1 放弃 abandon 2 能力 ability” */
-const NEXT_NUMBER = new RegExp(`(?<=[A-Za-z.)] )\\d{1,4} (?=[${HAN}])`, 'g')
+const NEXT_NUMBER = new RegExp(`(?<=[A-Za-z.)] +)\\d{1,4} (?=[${HAN}])`, 'g')
 /** What parts a meaning from the English behind it: “分享→share”, “分享 = share”, but not “你好吗？How are you?” */
 const PARTING = /[^\p{L}\p{N}\p{Pe}\p{Pf}\p{Sc}.…。?!？！%]+$/u
 /** The entries of a line that begin in Chinese, each as two columns with the English first. */

@@ -383,7 +383,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['n. 记录 v. 录音 record\nadj. 平静的 v. 使平静\tcalm', ['record', 'n. 记录 v. 录音'], ['calm', 'adj. 平静的 v. 使平静']],
     ['狗 dog /dɒɡ/ 猫 cat /kæt/\n老师 /ˈtiːtʃə(r)/ teacher', ['dog', '狗'], ['cat', '猫'], ['teacher', '老师']],
     ['猫\tcat /kæt/\tShe has a cat.\n放弃\tabandon [əˈbændən]\tgive up', ['cat', '猫 She has a cat.'], ['abandon', '放弃 give up']],
-    ['1 放弃 abandon 2 能力 ability', ['abandon', '放弃'], ['ability', '能力']],
+    ['1 放弃 abandon 2 能力 ability\n3 狗 dog      4 猫 cat', ['abandon', '放弃'], ['ability', '能力'], ['dog', '狗'], ['cat', '猫']],
     ['1.考试 exam 2.起飞：take off\n3.n. 试卷 paper', ['exam', '考试'], ['take off', '起飞'], ['paper', 'n. 试卷']],
     ['家长好，Unit 5 听写单词：apple 苹果，pear梨\n重点短语：give up 放弃', ['apple', '苹果'], ['pear', '梨'], ['give up', '放弃']],
     ['分享→share\n你好吗？How are you?\n保持 = keep', ['share', '分享'], ['How are you?', '你好吗？'], ['keep', '保持']],
