@@ -119,10 +119,18 @@ const HEADING = new RegExp(
 const NAME_OF_LIST = new RegExp(`^[A-Z][^a-z.${HAN}]*[${HAN}]*(?:单词|词汇|短语|词组|生词|高频词)表?$`)
 export const isHeading = (text: string) => (HEADING.test(text) || NAME_OF_LIST.test(text)) && !goesOn(text)
 
+/** “把A比作B compare A to B”, “维生素C vitamin C”, “AI技术 AI technology”: what the English has again belongs to the meaning before it. */
+const LETTERS = new RegExp(
+  `(?<![A-Za-z] ?)([A-HJ-Z]|[A-Z]+(?=[${HAN}]))(?![\\w'-])(?=(?:[^a-z]*[${HAN}])?[^${HAN}]*(?<![A-Za-z])\\1(?![A-Za-z]))`,
+  'g',
+)
+const withoutLetters = (text: string) => text.replace(LETTERS, letters => '某'.repeat(letters.length))
+
 /** At the end of the line or of a column. */
 const ENDS_ENGLISH = new RegExp(`[A-Za-z][^A-Za-z\\t${HAN}]*(?:\\t|$)`)
 /** “苹果 apple” and “n. 苹果 apple”, but no heading. */
-function beginsChinese(text: string): boolean {
+function beginsChinese(line: string): boolean {
+  const text = withoutLetters(line)
   const before = text.slice(0, chineseAt(text))
   return ENDS_ENGLISH.test(text) && !isHeading(text) && (!/[A-Za-z]/.test(before) || isLabel(before))
 }
@@ -137,7 +145,7 @@ const PARTING = /[^\p{L}\p{N}\p{Pe}\p{Pf}\p{Sc}.…。?!？！%]+$/u
 function turned(text: string): string {
   // Right at the beginning, a part of speech would be taken for a word.
   const line = ` ${withoutAnySounds(text).replace(NEXT_NUMBER, '').replace(IN_BRACKETS, '$1 $2')}`
-  const { kinds, at } = piecesOf(line)
+  const { kinds, at } = piecesOf(withoutLetters(line))
   const part = ([first, end]: readonly number[] = [0, 0]) => line.slice(at[first], at[end]).replace(/\s+/g, ' ').trim()
   const found = [...kinds.matchAll(/((?:l-*)?c[^el]*(?:l-*c[^el]*)*)(?:(l)-*)?([ef](?:[ef-]*[ef])?)/dg)]
   const entries = found.map(({ index, 0: { length }, indices = [] }, i) => {

@@ -105,8 +105,8 @@ function kindOfBracket(bracket: string, text: string, at: number): Kind {
 }
 
 /**
- * Letters right before Chinese end the English, unless that has them already: VIP客户 is a VIP, T恤 a T-shirt or t-shirt, MP3播放器 an mp3. In
- * “went go的过去式” they belong to the meaning.
+ * Letters right before Chinese end the English, unless that has them already: VIP客户 is a VIP, T恤 a T-shirt or t-shirt, MP3播放器 an mp3, and
+ * the B of “把A比作B” stands for what it does in “compare A to B”. In “went go的过去式” they belong to the meaning.
  */
 function kindOfLetters(letters: string, text: string, at: number): Kind {
   if (/^的(?:过去|现在|复数|比较级|最高级)/.test(text.slice(at + letters.length)) && /[A-Za-z]/.test(text.slice(0, at))) return 'c'
@@ -126,7 +126,7 @@ const PIECES: readonly (readonly [kind: Kind | typeof kindOfLetters, pattern: Re
   ['l', new RegExp(`(?<=[^A-Za-z\\d.'])${LABEL}`, 'y')],
   // What a meaning like ……的数量 or ……之一 leaves open belongs to it.
   ['c', new RegExp(`“?(?:(?<![….])(?:…+|\\.{3,})(?=的(?!确)|之))?(?:(?<![A-Za-z\\d])${LETTER_WORD}|[${HAN}])[${HAN}]*…*`, 'y')],
-  [kindOfLetters, new RegExp(`(?<![A-Za-z\\d.'-])[A-Za-z\\d]{1,20}(?=[${HAN}])`, 'y')],
+  [kindOfLetters, new RegExp(`(?<![A-Za-z\\d.'-])[A-Za-z\\d]{1,20}(?=[${HAN}])|(?<=[${HAN}] ?)(?!A [a-z])[A-HJ-Z](?![\\w'.、-])`, 'y')],
   [
     'n',
     new RegExp(`(?<![A-Za-z\\d.])(?:[\\u2460-\\u249b]|\\d{1,4}[.、)）](?!\\d)|[A-Z][.、](?=\\s?[a-z]{2})(?<=[${HAN}][\\s;；]*..))`, 'y'),
