@@ -85,7 +85,8 @@ export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) 
   pairUp()
 
   const forms = new Map<string, [form: string, word: string]>()
-  const add = (form: string, word: string) => form !== word && forms.set(`${form} ${word}`, [form, word])
+  // Nobody means “even” by “evening”.
+  const add = (form: string, word: string) => form !== word && form !== 'evening' && forms.set(`${form} ${word}`, [form, word])
   const taught = new Map(tables.words.map(({ id, normalized_lemma }) => [id, String(normalized_lemma)]))
   for (const { word_id, form_text } of tables.word_inflections) add(String(form_text), taught.get(word_id!)!)
   for (const [key, entry] of entries) {

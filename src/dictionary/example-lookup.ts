@@ -6,7 +6,7 @@ import { icon } from '../core/page/icons.ts'
 import { pinAccount } from '../core/pin.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { cleanEnglishDisplayIpa } from '../engine/ipa.ts'
-import { type ExampleLookupMatch, lookupExampleWord } from './find-word.ts'
+import { type ExampleLookupMatch, lookupExampleWord, verbMeaning } from './find-word.ts'
 import type { DictionarySearchResult } from './hits.ts'
 import { isCapital, isName } from './names.ts'
 import { openDetail, openGlobalDictionaryResult } from './resolve.ts'
@@ -52,9 +52,9 @@ function ipaMarkup(word: string, { item, result }: ExampleLookupMatch) {
 }
 
 /** What the word itself means besides the one that it is a form of: “works” is 工厂, and “eggs” nothing more. */
-function otherMeanings({ itself, item, result }: ExampleLookupMatch): string {
+function ownMeanings({ other, item, result }: ExampleLookupMatch): string {
   const known = `${item?.meaning}；${result?.meaning_zh}`
-  const lines = itself?.meaning_zh.split(/\n|；(?=[a-z]+\. )/).flatMap(line => {
+  const lines = other?.meaning_zh.split(/\n|；(?=[a-z]+\. )/).flatMap(line => {
     const [label = ''] = /^[a-z]+\. */.exec(line) ?? []
     const senses = line.slice(label.length).split('；')
     const others = senses.filter(sense => !known.includes(sense))
@@ -65,15 +65,16 @@ function otherMeanings({ itself, item, result }: ExampleLookupMatch): string {
 
 /** `settled`: no item is looked for any more. */
 function foundMarkup(rawWord: string, match: ExampleLookupMatch, settled: boolean): Markup {
-  const { item, result, itself } = match
+  const { item, result, other } = match
   const word = item?.word || result?.display_text || rawWord
-  const others = otherMeanings(match)
+  const isForm = word.toLowerCase() !== rawWord.toLowerCase()
+  const others = isForm ? ownMeanings(match) : other && verbMeaning(other)
+  const named = html`<button type="button" lang="en" data-action="example-word-other">${other?.display_text}</button>`
   return html`${headMarkup(word)}
     ${word !== rawWord && html`<small>例句词形：<span lang="en">${rawWord}</span></small>`}
     ${ipaMarkup(word, match)}
     <p class="meaning">${meaningMarkup(item ?? result?.meaning_zh.trim() ?? '', '暂未收录')}${
-      others &&
-      html`<small><button type="button" lang="en" data-action="example-word-itself">${itself?.display_text}</button> 也指</small>${meaningMarkup(others)}`
+      others && html`<small>${isForm ? html`${named} 也指` : html`也是 ${named} 的词形`}</small>${meaningMarkup(others)}`
     }</p>
     ${
       item || !settled
@@ -189,6 +190,6 @@ export const exampleLookupCommands: Command[] = [
     },
   },
   { on: '[data-action="example-word-detail"]', run: openMatch },
-  { on: '[data-action="example-word-itself"]', run: () => shown?.match?.itself && openHit(shown.match.itself) },
+  { on: '[data-action="example-word-other"]', run: () => shown?.match?.other && openHit(shown.match.other) },
   { on: '[data-example-word-retry]', run: () => shown && look(shown.word, shown.tapped, shown) },
 ]

@@ -17,8 +17,8 @@ import * as searchPack from './search-pack.ts'
 export interface ExampleLookupMatch {
   item: StudyItem | null
   result: DictionarySearchResult | null
-  /** The word itself, where a form of another was found: “used” isn't only from “use”, nor “left” from “leave”. */
-  itself?: DictionarySearchResult
+  /** What may be meant as well: the word itself where a form of another was found, as “left” of “leave”, or “open” where “opening” was. */
+  other?: DictionarySearchResult
 }
 
 interface ExampleLookupOptions {
@@ -61,6 +61,12 @@ const isSameWord = (one: DictionarySearchResult, other: DictionarySearchResult) 
 /** “Drew” is a name, and not “drew”. */
 const isWordItself = (hit: DictionarySearchResult, word: string) => normalizeExampleWord(hit.display_text) === word && !isWrittenApart(hit)
 
+const isFormOfVerb = (hit: DictionarySearchResult, word: string) => /(?:ing|ed)$/.test(word) && verbMeaning(hit) !== ''
+
+/** What a hit means as a verb. */
+export const verbMeaning = ({ meaning_zh: text }: DictionarySearchResult) =>
+  /(?:^|\n|；)(v\. .+?)(?=$|\n|；[a-z]+\. )/.exec(text)?.[1] ?? ''
+
 /** The item with the dictionary's transcriptions where it has none, as those of own word books. */
 async function sounded(item: StudyItem): Promise<StudyItem> {
   if (item.ipaUs || item.ipaUk || !isPrivateStudyContent(item)) return item
@@ -83,11 +89,13 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
   const isOther = ({ display_text: text }: DictionarySearchResult) => isOtherInCapitals(text) && !(options.capital && text === name)
   const fitting = (hits: readonly DictionarySearchResult[], candidate: string) =>
     hits.filter(hit => exampleLookupCandidateMatches(hit, word, candidate) && !isOther(hit))
-  let itself: DictionarySearchResult | undefined
-  const itselfIn = (hits: readonly (DictionarySearchResult | undefined)[], best: DictionarySearchResult) =>
-    hits.find(hit => hit && isWordItself(hit, word) && !isSameWord(hit, best))
+  let other: DictionarySearchResult | undefined
+  const otherIn = (hits: readonly (DictionarySearchResult | undefined)[], best: DictionarySearchResult) => {
+    const fits = isWordItself(best, word) ? isFormOfVerb : isWordItself
+    return hits.find(hit => hit && fits(hit, word) && !isSameWord(hit, best))
+  }
   const show = (result: DictionarySearchResult) => {
-    if (result.meaning_zh.trim()) onMatch?.({ item: null, result, itself })
+    if (result.meaning_zh.trim()) onMatch?.({ item: null, result, other })
   }
   const senses = loadLookupSenses().catch(() => {})
   /** A book may teach less than an item means. */
@@ -95,7 +103,7 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     show(result)
     await senses
     const item = await resolveGlobalDictionaryResult(result, wanted)
-    return item && { item: await sounded(item), result, itself }
+    return item && { item: await sounded(item), result, other }
   }
 
   if (options.capital) {
@@ -122,13 +130,13 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     const isOpen = own && !isClear && !inPack
     const inBook = isOpen ? ofBook(candidate, await loadDictionarySearchAliasIndex().catch(() => undefined)) : own
     const best = inPack ?? inBook
-    itself = best && itselfIn([...others, own], best)
+    other = best && otherIn([...others, own], best)
     if (!wanted()) return null
     if (inBook && (!inPack || isSameWord(inBook, inPack))) return known(inBook)
     if (!inPack) continue
     show(inPack)
     const item = await resolveGlobalDictionaryResult(inPack, wanted).catch(() => null)
-    return wanted() ? { item, result: inPack, itself } : null
+    return wanted() ? { item, result: inPack, other } : null
   }
 
   // The details of the word on the screen may tell that this is one of its forms.
@@ -145,10 +153,10 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     const hits = fitting(results, candidate)
     for (const result of hits) {
       if (!wanted()) return null
-      itself = itselfIn(hits, result)
+      other = otherIn(hits, result)
       show(result)
       const item = await resolveGlobalDictionaryResult(result, wanted)
-      if (item) return { item, result, itself }
+      if (item) return { item, result, other }
     }
     if (!wanted()) return null
   }

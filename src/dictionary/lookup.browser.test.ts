@@ -131,9 +131,16 @@ it('tells what a form means itself, nothing twice, and opens that word', async (
   await showExampleWordLookup(tapped)
   const found = document.querySelector('.found') as HTMLElement
   expect(found.querySelector('.meaning')?.textContent).toMatch(/著作works 也指n\.工厂；工程$/)
-  const itself = found.querySelector('[data-action="example-word-itself"]') as HTMLElement
+  const itself = found.querySelector('[data-action="example-word-other"]') as HTMLElement
   await exampleLookupCommands.find(({ on }) => itself.matches(on))?.run(itself, new MouseEvent('click'))
   expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ word: 'works', meaning: expect.stringContaining('著作') })
+})
+
+it('tells of a form that is a word of its own also what its verb means', async () => {
+  vi.mocked(searchPack.search).mockResolvedValue([hit('opening', 'n. 开幕；空缺'), hit('open', 'adj. 开着的；v. 打开；开业；n. 户外')])
+  const tapped = element(html`<p>${exampleSentenceMarkup('Opening the door, she saw him.')}</p>`).querySelector('button')!
+  await showExampleWordLookup(tapped)
+  expect(document.querySelector('.found .meaning')?.textContent).toMatch(/空缺.*也是 open 的词形v\.打开；开业$/)
 })
 
 it('takes an own entry for its own spelling only, and how it sounds from the dictionary', async () => {
@@ -199,12 +206,12 @@ it('finds a tapped word on the device before it asks the backend', async () => {
   const fell = hit('fell', 'v. 砍倒')
   vi.mocked(searchPack.search).mockImplementation(async word => (word === 'fell' ? [hit('fall', 'v. 落下'), fell] : [hit(word, '')]))
   // It may be meant all the same.
-  expect(await lookupExampleWord('fell')).toMatchObject({ result: { display_text: 'fall' }, itself: fell })
+  expect(await lookupExampleWord('fell')).toMatchObject({ result: { display_text: 'fall' }, other: fell })
   expect((await lookupExampleWord('boxing'))?.item?.contentId).toBe('id-boxing')
   // Without a pack, the forms of the books' words tell it.
   await openLearner({ book: [item('left', 'adj. 左边的'), item('leave', 'v. 离开')] })
   vi.mocked(searchPack.search).mockResolvedValue([])
-  expect(await lookupExampleWord('left')).toMatchObject({ item: { word: 'leave' }, itself: { display_text: 'left' } })
+  expect(await lookupExampleWord('left')).toMatchObject({ item: { word: 'leave' }, other: { display_text: 'left' } })
 
   // What only looks alike is no answer.
   vi.mocked(searchPack.search).mockResolvedValue([])
