@@ -60,8 +60,8 @@ const SOUND = `(?:${[
 ].join('|')})`
 /** Whose sound it is. “US” and “UK” are words, too. */
 const COUNTRY = `(?:(?:[英美]式?|KK|DJ)[:：]?|(?:UK|US)(?:[:：]|(?=\\s*${SOUND}\\s*(?:UK|US))|(?<=[/\\]]\\s*(?:UK|US))))`
-/** How a headword sounds, in one or several countries. */
-const SOUNDS = new RegExp(`(?:(?:${COUNTRY}\\s*)?${SOUND}[\\s,，;；]*)+`, 'g')
+/** How a headword sounds, in one or several countries. What stands in the next column isn't joined to the word. */
+const SOUNDS = new RegExp(`(?:(?:${COUNTRY}\\s*)?${SOUND}[ ,，;；]*)+`, 'g')
 const LAST_SOUND = new RegExp(`(?:${COUNTRY}\\s*)?${SOUND}\\s*$`)
 
 /** An entry without the sounds that stand before its meaning, or at its end. Those of other parts of speech stay with them. */
@@ -73,8 +73,8 @@ export function withoutSounds(entry: string): string {
   return (english.replace(/ {2,}/g, ' ') + meaning.replace(LAST_SOUND, '')).trim()
 }
 
-/** For lines that begin in Chinese: there, a sound may stand anywhere behind the meaning. The next column stays one. */
-export const withoutAnySounds = (line: string) => line.replace(SOUNDS, sounds => (sounds.endsWith('\t') ? '\t' : ' '))
+/** For lines that begin in Chinese: there, a sound may stand anywhere behind the meaning. */
+export const withoutAnySounds = (line: string) => line.replace(SOUNDS, ' ')
 
 /** How a word sounds, or its part of speech, on a line of its own. */
 export const isBetween = (text: string) => withoutSounds(text) === '' || isLabel(text) || CHINESE_LABEL.test(text)
@@ -122,6 +122,8 @@ const PIECES: readonly (readonly [kind: Kind | typeof kindOfLetters, pattern: Re
   ['t', /[^\S\t]*\t\s*/y],
   ['-', /\s+/y],
   [kindOfBracket, /\([^()]*\)|（[^（）]*）|\[[^\][]*\]|【[^【】]*】|[{<〔〈《「][^{}<>〔〕〈〉《》「」]*[}>〕〉》」]/y],
+  // A sound is no word, also behind the meaning, in a column of its own.
+  ['-', new RegExp(SOUND, 'y')],
   ['e', new RegExp(`(?<=\\+\\s*)(?:${GRAMMAR}|${DOTTED})|${DOTTED}(?=\\s*\\+)`, 'y')],
   ['l', new RegExp(`(?<=[^A-Za-z\\d.'])${LABEL}`, 'y')],
   // What a meaning like ……的数量 or ……之一 leaves open belongs to it.

@@ -58,6 +58,11 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ["candid,'kændɪd,坦白的", ['candid', '坦白的']],
     ['let,/let/,v.,让\nsoften,/ˈsɒfn/,v.,（使）变软\nyes int 是的', ['let', 'v. 让'], ['soften', 'v. （使）变软'], ['yes', 'int 是的']],
     ['abandon 英[əˈbændən]美[əˈbændən]\nv. 放弃；\nn. 放任', ['abandon', 'v. 放弃；n. 放任']],
+    [
+      'debt /det/\tto owe money\tn. 债务\nable\tadj. 能够的\t/ˈeɪbl/\tHe is able to swim.\t他会游泳。',
+      ['debt', 'to owe money n. 债务'],
+      ['able', 'adj. 能够的 /ˈeɪbl/ He is able to swim. 他会游泳。'],
+    ],
     // Signs and tabs
     ['take off：起飞', ['take off', '起飞']],
     ['look–up — 查找', ['look-up', '查找']],
