@@ -53,3 +53,25 @@ it('fails when the browser never opens a database, soon after the first time, an
   await vi.advanceTimersByTimeAsync(0)
   expect(close).toHaveBeenCalled()
 })
+
+it.each([
+  ['Safari', 'Apple Computer, Inc.'],
+  ['Firefox', ''],
+])('begins nothing in %s from when a page is left until it is back', async (_, vendor) => {
+  const page = new EventTarget()
+  vi.stubGlobal('document', {})
+  vi.stubGlobal('navigator', { vendor })
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
+  const transaction = vi.fn(() => ({ addEventListener() {}, abort() {} }))
+  const request = { result: { transaction } } as unknown as { onsuccess(): void }
+  vi.stubGlobal('indexedDB', { open: () => request })
+  vi.resetModules()
+  const transact = (await import('./database.ts')).browserDatabase({ name: 'left', version: 1, upgrade() {}, texts })
+  page.dispatchEvent(Object.assign(new Event('pagehide'), { persisted: true }))
+  void transact(['store'], 'readwrite', async () => {})
+  request.onsuccess()
+  await new Promise(resolve => setTimeout(resolve))
+  expect(transaction).not.toHaveBeenCalled()
+  page.dispatchEvent(new Event('pageshow'))
+  await vi.waitFor(() => expect(transaction).toHaveBeenCalled())
+})

@@ -72,10 +72,11 @@ function abort(transaction: IDBTransaction) {
 }
 
 /**
- * Safari keeps a page that is left, for the way back, and with it what this page has begun in a database: every other page would wait for that
- * without end. So it ends with the page, and nothing new begins until the page is back. Other browsers see to that themselves.
+ * Safari and Firefox keep a page that is left, for the way back, and with it what this page has begun in a database. In Safari every other
+ * page would wait for that without end, in Firefox the page itself, once it is back. So it ends with the page, and nothing new begins until
+ * then. Only Chromium sees to that itself.
  */
-const keepsTransactions = globalThis.navigator?.vendor?.startsWith('Apple') && typeof document !== 'undefined'
+const keepsTransactions = globalThis.navigator?.vendor !== 'Google Inc.' && typeof document !== 'undefined'
 const running = new Set<IDBTransaction>()
 let back: Promise<unknown> | null = null
 if (keepsTransactions) {
