@@ -87,8 +87,12 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
   }
   /** An own word book may have “IT”, and no “it”. */
   const isOther = ({ display_text: text }: DictionarySearchResult) => isOtherInCapitals(text) && !(options.capital && text === name)
+  /** “A robin” is a bird, though Robin is the commoner word. */
+  const isNamed = (hit: DictionarySearchResult) => Number(/^[a-z]/.test(rawWord) && isWrittenApart(hit))
   const fitting = (hits: readonly DictionarySearchResult[], candidate: string) =>
-    hits.filter(hit => exampleLookupCandidateMatches(hit, word, candidate) && !isOther(hit))
+    hits
+      .filter(hit => exampleLookupCandidateMatches(hit, word, candidate) && !isOther(hit))
+      .toSorted((one, other) => isNamed(one) - isNamed(other))
   let other: DictionarySearchResult | undefined
   const otherIn = (hits: readonly (DictionarySearchResult | undefined)[], best: DictionarySearchResult) => {
     const fits = isWordItself(best, word) ? isFormOfVerb : isWordItself

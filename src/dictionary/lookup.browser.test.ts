@@ -161,6 +161,8 @@ it('knows “US” from “us” by the capital letters of a text', async () => 
   vi.mocked(searchPack.search).mockResolvedValue([hit('May', 'n. 五月'), hit('may', 'aux. 可以')])
   expect(await meant('May', true)).toBe('n. 五月\naux. 可以')
   expect((await lookupExampleWord('May', { capital: true, name: true }))?.item?.meaning).toBe('n. 五月')
+  vi.mocked(searchPack.search).mockResolvedValue([hit('Robin', 'n. 罗宾'), hit('robin', 'n. 知更鸟')])
+  expect([await meant('robin', false), await meant('Robin', true)]).toEqual(['n. 知更鸟', 'n. 罗宾\nn. 知更鸟'])
   // A person whom the dictionary doesn't name is no other word.
   expect(await lookupExampleWord('Us', { capital: true, name: true })).toBeNull()
 
