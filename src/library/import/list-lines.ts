@@ -119,12 +119,15 @@ const HEADING = new RegExp(
 const NAME_OF_LIST = new RegExp(`^[A-Z][^a-z.${HAN}]*[${HAN}]*(?:单词|词汇|短语|词组|生词|高频词)表?$`)
 export const isHeading = (text: string) => (HEADING.test(text) || NAME_OF_LIST.test(text)) && !goesOn(text)
 
-/** “把A比作B compare A to B”, “维生素C vitamin C”, “AI技术 AI technology”: what the English has again belongs to the meaning before it. */
-const LETTERS = new RegExp(
-  `(?<![A-Za-z] ?)([A-HJ-Z]|[A-Z]+(?=[${HAN}]))(?![\\w'-])(?=(?:[^a-z]*[${HAN}])?[^${HAN}]*(?<![A-Za-z])\\1(?![A-Za-z]))`,
-  'g',
-)
-const withoutLetters = (text: string) => text.replace(LETTERS, letters => '某'.repeat(letters.length))
+/** Letters of a meaning: “把A比作B”, “维生素C”, “AI技术” */
+const LETTERS = `(?<![A-Za-z] ?)([A-HJ-Z]|[A-Z]+(?=[${HAN}]))(?![\\w'-])`
+const ALL_LETTERS = new RegExp(LETTERS, 'g')
+/** Beside English, only what that has again: “把A比作B compare A to B”, but not “一只猫 A cat” */
+const LETTERS_AGAIN = new RegExp(`${LETTERS}(?=(?:[^a-z]*[${HAN}])?[^${HAN}]*(?<![A-Za-z])\\1(?![A-Za-z]))`, 'g')
+const ENGLISH_WORD = new RegExp(`[A-Za-z]{2}(?![A-Za-z${HAN}])`)
+/** A line whose meaning is all Chinese, as long as it was. */
+const withoutLetters = (text: string) =>
+  text.replace(ENGLISH_WORD.test(text) ? LETTERS_AGAIN : ALL_LETTERS, letters => '某'.repeat(letters.length))
 
 /** At the end of the line or of a column. */
 const ENDS_ENGLISH = new RegExp(`[A-Za-z][^A-Za-z\\t${HAN}]*(?:\\t|$)`)
@@ -202,7 +205,7 @@ const FIRST_ROW = 6
 function kindOf(line: Line): string {
   const { text } = line
   // “T恤衫” is Chinese.
-  if (hasChinese(line)) return goesOn(text) ? 'l' : /^[c-]+$/.test(piecesOf(text).kinds) ? 'c' : '-'
+  if (hasChinese(line)) return goesOn(text) ? 'l' : /^[c-]+$/.test(piecesOf(withoutLetters(text)).kinds) ? 'c' : '-'
   if (!/[A-Za-z]/.test(text)) return '-'
   return isHeading(text) || isBetween(text) ? '-' : 'e'
 }
