@@ -119,12 +119,12 @@ const HEADING = new RegExp(
 const NAME_OF_LIST = new RegExp(`^[A-Z][^a-z.${HAN}]*[${HAN}]*(?:单词|词汇|短语|词组|生词|高频词)表?$`)
 export const isHeading = (text: string) => (HEADING.test(text) || NAME_OF_LIST.test(text)) && !goesOn(text)
 
-/** Letters of a meaning: “把A比作B”, “维生素C”, “AI技术” */
-const LETTERS = `(?<![A-Za-z] ?)([A-HJ-Z]|[A-Z]+(?=[${HAN}]))(?![\\w'-])`
+/** Letters of a meaning: “把A比作B”, “维生素C”, “AI技术”, “阻止sb做sth” */
+const LETTERS = `(?<![A-Za-z] ?)([A-HJ-Z]|sb|sth|[A-Z]+(?=[${HAN}]))(?![\\w'-])`
 const ALL_LETTERS = new RegExp(LETTERS, 'g')
 /** Beside English, only what that has again: “把A比作B compare A to B”, but not “一只猫 A cat” */
-const LETTERS_AGAIN = new RegExp(`${LETTERS}(?=(?:[^a-z]*[${HAN}])?[^${HAN}]*(?<![A-Za-z])\\1(?![A-Za-z]))`, 'g')
-const ENGLISH_WORD = new RegExp(`[A-Za-z]{2}(?![A-Za-z${HAN}])`)
+const LETTERS_AGAIN = new RegExp(`${LETTERS}(?=(?:(?:sb|sth|[^a-z])*[${HAN}])?[^${HAN}]*(?<![A-Za-z])\\1(?![A-Za-z]))`, 'g')
+const ENGLISH_WORD = new RegExp(`(?<![A-Za-z])(?!(?:sb|sth)(?![A-Za-z]))[A-Za-z]{2,}(?![A-Za-z${HAN}])`)
 /** A line whose meaning is all Chinese, as long as it was. */
 const withoutLetters = (text: string) =>
   text.replace(ENGLISH_WORD.test(text) ? LETTERS_AGAIN : ALL_LETTERS, letters => '某'.repeat(letters.length))

@@ -52,7 +52,11 @@ export function halvesOf(entry: string): { english: string; meaning: string } | 
 
 // Several entries in a line
 
-const isEntry = (text: string) => HEADWORD.test(normalizeVocabularyDisplay(halvesOf(text)?.english ?? '')) && !goesOn(text)
+/** Not “sb对” and “sth感兴趣” of “使sb对sth感兴趣” */
+const isEntry = (text: string) => {
+  const english = normalizeVocabularyDisplay(halvesOf(text)?.english ?? '')
+  return HEADWORD.test(english) && !/^(?:sb|sth)\.?$/.test(english) && !goesOn(text)
+}
 
 /** “They left.”, but not “help sb.” or “at 5 a.m.” */
 const isStatement = (english: string) => /\.$/.test(english) && !/\b(?:sb|sth|etc|[A-Z]|[ap]\.m)\.$/.test(english)
