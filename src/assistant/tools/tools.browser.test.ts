@@ -433,9 +433,12 @@ it('counts wrong first answers word by word, and finds what is weak', async () =
   await ask('service', '/rest/v1/learning_events', {
     body: [answer(once.id, 1), answer(often.id, 2), answer(often.id, 3), answer(once.id, 1000)],
   })
+  const [phrase] = await ask<{ id: string; display: string }[]>('service', '/rest/v1/phrases?select=id,display&order=display&limit=1')
+  const { word_id, ...ofPhrase } = answer('', 4)
+  await ask('service', '/rest/v1/phrase_learning_events', { body: { ...ofPhrase, phrase_id: phrase.id } })
   const recent = await done(getWordErrorHistory, { days: 7, present: true })
-  expect(recent.presentation?.text).toBe(`近7天错词\n${often.lemma} · 2 次\n${once.lemma} · 1 次`)
-  expect(await done(getWordErrorHistory, {})).toMatchObject({ totalErrorWords: 2, totalWrongEvents: 4, hasMore: false, nextOffset: null })
+  expect(recent.presentation?.text).toBe(`近7天错词\n${often.lemma} · 2 次\n${once.lemma} · 1 次\n${phrase.display} · 1 次`)
+  expect(await done(getWordErrorHistory, {})).toMatchObject({ totalErrorWords: 3, totalWrongEvents: 5, hasMore: false, nextOffset: null })
   expect((await done(getWordErrorHistory, { days: 1, offset: 10, present: true })).presentation?.text).toBe('这页没有其他错词。')
 
   const progress = words.map(({ id, normalized_lemma }, n) => ({

@@ -95,15 +95,13 @@ export async function getWordErrorSummary({ limit, offset = 0, ...options }: Pag
   }
 }
 
-const ONE_WORD = /^[a-z]+(?:[-'’][a-z]+)*$/i
-
 interface WrongAnswer {
   event_id: string
   created_at: string
-  item: { lemma?: string; input_text?: string } | null
+  item: { lemma?: string; display?: string; input_text?: string } | null
 }
 
-/** Of the last days, word by word: official words, and own entries of one word. */
+/** Of the last days, word by word, phrases and own entries included. */
 export async function getRecentWordErrorSummary({
   days = 30,
   limit = 10,
@@ -120,6 +118,7 @@ export async function getRecentWordErrorSummary({
   const read = (path: string) => cloud.pagedRest<WrongAnswer>(path + wrong, 500, { ...options, sessionIdentity })
   const answers = await Promise.all([
     read('learning_events?select=event_id,created_at,item:words!learning_events_word_id_fkey(lemma)'),
+    read('phrase_learning_events?select=event_id,created_at,item:phrases!phrase_learning_events_phrase_id_fkey(display)'),
     read(
       'user_unmatched_learning_events?merged_word_id=is.null&merged_phrase_id=is.null' +
         '&select=event_id,created_at,item:user_vocabulary_entries!user_unmatched_learning_events_user_entry_id_fkey(input_text)',
@@ -129,11 +128,11 @@ export async function getRecentWordErrorSummary({
   const seen = new Set<string>()
   const words = new Map<string, RecentErrors>()
   for (const { event_id, created_at, item } of answers.flat()) {
-    const word = String(item?.lemma || item?.input_text || '')
+    const word = String(item?.lemma || item?.display || item?.input_text || '')
       .normalize('NFKC')
       .trim()
       .replace(/\s+/g, ' ')
-    if (!word || (!item?.lemma && !ONE_WORD.test(word)) || seen.has(event_id)) continue
+    if (!word || seen.has(event_id)) continue
     seen.add(event_id)
     const key = word.toLocaleLowerCase('en')
     const known = words.get(key) ?? { word, wrong_count: 0, last_wrong_at: created_at }
