@@ -100,12 +100,13 @@ function monthsShown(rows: readonly DailyRow[], progress: readonly ProgressEntry
 
 /** What the model is shown of a student: sums in place of a row for every word. */
 function studentSummary(student: StudentData, weak: number, books: Parameters<typeof tasksShown>[1]) {
-  const { profile, progress, ownEntries, known, daily, tasks, assignedWordbookItems, settings } = student
+  const { profile, progress, phrases, ownEntries, known, daily, tasks, assignedWordbookItems, settings } = student
   const studied = progress.length + ownEntries.filter(entry => !entry.merged_at).length
   return {
     profile: { id: profile.id, name: profile.display_name },
     selectedBook: settings?.selected_book_code ?? null,
     words: { studied, weak, stages: wordStages({ progress, ownEntries, known }) },
+    phrases: { studied: phrases.length },
     days: daysShown(daily),
     months: monthsShown(
       daily,
