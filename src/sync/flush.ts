@@ -25,7 +25,7 @@ import { syncWordLearningBatch } from './batch.ts'
 import { clearDay, syncDailyIncrement, wordStages } from './daily.ts'
 import { reconcileCloudLearningHistoryReset } from './history-reset.ts'
 import { markToSend, upsertMarks } from './marks.ts'
-import { hasSyncableCloudChanges, isDataRefusal, sendAccepted } from './outbox.ts'
+import { hasSyncableCloudChanges, isDataRefusal, isHistoryRewritten, sendAccepted } from './outbox.ts'
 import { sendProgress } from './progress-upload.ts'
 import { beginRun, type SyncRun } from './run.ts'
 import { setClocksBack, settingsRow } from './settings.ts'
@@ -137,6 +137,17 @@ async function sendWaiting(run: SyncRun) {
 async function sendLearned(run: SyncRun) {
   // What goes in one request is refused when the history was rewritten meanwhile. Anything else has to ask first.
   if (!(await syncWordLearningBatch(run))) await run.after(reconcileCloudLearningHistoryReset(run.ownerId))
+  try {
+    await sendRest(run)
+  } catch (error) {
+    if (!isHistoryRewritten(error)) throw error
+    // Whoever asked for it a moment earlier may have got the old answer.
+    await run.after(reconcileCloudLearningHistoryReset(run.ownerId))
+    await sendRest(run)
+  }
+}
+
+async function sendRest(run: SyncRun) {
   await sendProgress(run)
   await sendStatusEvents(run)
   await sendAnswers(run)
