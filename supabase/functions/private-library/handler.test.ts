@@ -124,9 +124,11 @@ test('a report is answered by an administrator', async () => {
 
 test('nobody buries administrators in reports', async () => {
   const eve = await makeAccount()
-  const rows = Array.from({ length: 100 }, () => ({ id: id(), user_id: eve.id, word_text: 'apple', feedback_type: 'other' }))
+  // Older than those that other tests look for at the top of the list.
+  const created_at = new Date(Date.now() - 3_600_000)
+  const report = { user_id: eve.id, word_text: 'apple', feedback_type: 'other' }
+  const rows = Array.from({ length: 100 }, () => ({ ...report, id: id(), created_at }))
   await ask('service', '/rest/v1/word_error_reports', { body: rows })
-  const { id: _, ...report } = rows[0]!
   expect(await send(eve, 'POST', 'feedback', report)).toMatchObject({ status: 413, error: 'TOO_MANY_REPORTS' })
   await expect(ask(eve, '/rest/v1/word_error_reports', { body: report })).rejects.toThrow('413')
   expect((await send(eve, 'POST', 'feedback', { ...report, operation_id: rows[0]!.id })).status).toBe(200)
